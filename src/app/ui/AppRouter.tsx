@@ -1,0 +1,5 @@
+import { isControlPanel } from './windowKind.ts';
+
+export function AppRouter() {
+  return isControlPanel() ? <main>Vorlen</main> : null;
+}
