@@ -1,0 +1,210 @@
+import { EventEmitter } from 'node:events';
+import type {
+  AppEvents,
+  Display,
+  Folder,
+  MenuItem,
+  NotificationOptions,
+  PageMessage,
+  Point,
+  PowerEvents,
+  Shell,
+  ShellApp,
+  ShellMac,
+  TrayOptions,
+} from './contract.ts';
+import {
+  FakeClipboard,
+  FakeDialogs,
+  FakeOpener,
+  FakeSecrets,
+  FakeShortcuts,
+  FakeTray,
+} from './fakeServices.ts';
+import { allowed, type FakeCall, type FakeWindow, FakeWindows, recorded } from './fakeWindows.ts';
+
+export type { FakeCall, FakePage, FakeWindow } from './fakeWindows.ts';
+
+export interface FakeOptions {
+  folders?: Partial<Record<Folder, string>>;
+  version?: string;
+  isPackaged?: boolean;
+  /** Another start of the application runs already. */
+  isSecondStart?: boolean;
+  displays?: Display[];
+  /** Default: there is one. */
+  hasKeyring?: boolean;
+  mac?: ShellMac;
+}
+
+export type FakeShell = ReturnType<typeof createFakeShell>;
+
+/**
+ * A small desktop in memory, for tests without a screen: it keeps the contract's promises, notes every command
+ * in `calls`, and lets a test play the person and the other programs. Events are played with `emit` on the
+ * part they belong to: `shell.power.emit('resumed')`, `window.emit('focused')`.
+ */
+export function createFakeShell(options: FakeOptions = {}) {
+  const calls: FakeCall[] = [];
+  const app = recorded(calls, 'app', new FakeApp(options));
+  const screen = new FakeScreen(options.displays);
+  const windows = new FakeWindows(calls, app, () => screen.primaryDisplay().workArea);
+  const shortcuts = recorded(calls, 'shortcuts', new FakeShortcuts());
+  const trays: FakeTray[] = [];
+  const notifications: NotificationOptions[] = [];
+  let listener: ((message: PageMessage) => unknown) | undefined;
+  app.closeAll = () => {
+    for (const window of windows.all()) window.destroy();
+  };
+
+  const shell = {
+    calls,
+    /** The arguments of each call of one name, such as `window.show`. */
+    callsTo: (name: string) => calls.filter((call) => call.name === name).map((call) => call.args),
+    app,
+    windows,
+    screen,
+    channels: recorded(calls, 'channels', {
+      serve(answer: (message: PageMessage) => unknown) {
+        listener = answer;
+      },
+      setPageScript(_source: string) {},
+    }),
+    /** A page asks the main process, which answers or fails as it would for a real one. */
+    async ask(window: FakeWindow, channel: string, ...args: unknown[]): Promise<unknown> {
+      return structuredClone(await listener?.(messageFrom(window, 'request', channel, args)));
+    },
+    /** A page tells the main process something and waits for nothing. */
+    tell(window: FakeWindow, channel: string, ...args: unknown[]) {
+      void listener?.(messageFrom(window, 'notice', channel, args));
+    },
+    menus: recorded(calls, 'menus', { setApplicationMenu(_items: MenuItem[]) {} }),
+    trays,
+    async createTray(trayOptions: TrayOptions) {
+      calls.push({ name: 'createTray', args: [trayOptions] });
+      const tray = recorded(calls, 'tray', new FakeTray(trayOptions));
+      trays.push(tray);
+      return tray;
+    },
+    notifications,
+    async notify(notification: NotificationOptions) {
+      calls.push({ name: 'notify', args: [notification] });
+      notifications.push(notification);
+      return true;
+    },
+    dialogs: recorded(calls, 'dialogs', new FakeDialogs()),
+    clipboard: recorded(calls, 'clipboard', new FakeClipboard()),
+    shortcuts,
+    /** The person presses a global shortcut; false when the application doesn't hold it. */
+    press(accelerator: string): boolean {
+      const pressed = shortcuts.held.get(accelerator);
+      pressed?.();
+      return pressed !== undefined;
+    },
+    power: new EventEmitter<PowerEvents>(),
+    opener: recorded(calls, 'opener', new FakeOpener()),
+    secrets: recorded(calls, 'secrets', new FakeSecrets(options.hasKeyring ?? true)),
+    mac: options.mac && recorded(calls, 'mac', options.mac),
+  };
+  return shell satisfies Shell;
+}
+
+/** Chooses the entry of this label, in whatever submenu it is, as a click would. */
+export function choose(items: MenuItem[], label: string): void {
+  const entry = actions(items).find((item) => item.label === label);
+  if (!entry) throw new Error(`The menu has no entry "${label}"`);
+  if (entry.enabled ?? true) entry.run();
+}
+
+const actions = (items: MenuItem[]): Extract<MenuItem, { kind: 'action' }>[] =>
+  items.flatMap((item) => {
+    if (item.kind === 'submenu') return actions(item.items);
+    return item.kind === 'action' ? [item] : [];
+  });
+
+const messageFrom = (window: FakeWindow, kind: PageMessage['kind'], channel: string, args: unknown[]) => ({
+  kind,
+  channel,
+  args: structuredClone(args),
+  sender: { window, address: window.page.address },
+});
+
+class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
+  name = 'Vorlen';
+  readonly version: string;
+  readonly isPackaged: boolean;
+  isReady = false;
+  prefersDark = false;
+  /** Set by `exit`, and by a `quit` that nobody cancelled; the process goes on. */
+  exitCode: number | undefined;
+  closeAll = () => {};
+  readonly #options: FakeOptions;
+  readonly #started = Promise.withResolvers<void>();
+  readonly ready = this.#started.promise;
+  #userData: string | undefined;
+  #atLogin = false;
+
+  constructor(options: FakeOptions) {
+    super();
+    this.#options = options;
+    this.version = options.version ?? '0.0.0';
+    this.isPackaged = options.isPackaged ?? false;
+  }
+  getFolder(folder: Folder) {
+    const moved = folder === 'userData' ? this.#userData : undefined;
+    return moved ?? this.#options.folders?.[folder] ?? `/fake/${folder}`;
+  }
+  setUserDataFolder(path: string) {
+    this.#userData = path;
+  }
+  setDesktopFileName(_name: string) {}
+  async takeInstanceLock() {
+    return !this.#options.isSecondStart;
+  }
+  async start() {
+    this.isReady = true;
+    this.#started.resolve();
+  }
+  quit() {
+    if (!allowed((request) => this.emit('quit-requested', request))) return;
+    this.closeAll();
+    this.exitCode = 0;
+  }
+  exit(code: number) {
+    this.exitCode = code;
+  }
+  setTheme(theme: 'system' | 'light' | 'dark') {
+    const dark = theme === 'dark';
+    if (dark === this.prefersDark) return;
+    this.prefersDark = dark;
+    queueMicrotask(() => this.emit('dark-changed', dark));
+  }
+  async opensAtLogin() {
+    return this.#atLogin;
+  }
+  async setOpensAtLogin({ open }: { open: boolean; hidden: boolean }) {
+    this.#atLogin = open;
+  }
+}
+
+class FakeScreen {
+  /** A test moves the pointer and plugs displays by setting these. */
+  pointerAt: Point = { x: 0, y: 0 };
+  plugged: Display[];
+
+  constructor(displays: Display[] = []) {
+    const bounds = { x: 0, y: 0, width: 1920, height: 1080 };
+    this.plugged = displays.length > 0 ? displays : [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }];
+  }
+  pointer = () => this.pointerAt;
+  displays = () => this.plugged;
+  primaryDisplay = () => this.plugged[0] as Display;
+  displayNearest(point: Point) {
+    const distance = ({ bounds }: Display) =>
+      Math.hypot(
+        Math.max(bounds.x - point.x, 0, point.x - (bounds.x + bounds.width - 1)),
+        Math.max(bounds.y - point.y, 0, point.y - (bounds.y + bounds.height - 1)),
+      );
+    return this.plugged.reduce((best, display) => (distance(display) < distance(best) ? display : best));
+  }
+}
