@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+
+type Variables = Record<string, string | undefined>;
+
+/**
+ * One `KEY=value` a line, the value as it stands up to the line's end. Only what that can't hold, a line break
+ * or a leading quote, is written as a JSON text.
+ */
+export function formatEnvFile(title: string, variables: Variables): string {
+  const lines = Object.entries(variables)
+    .filter(([, value]) => value)
+    .map(([key, value = '']) => `${key}=${/^["']|[\r\n]/.test(value) ? JSON.stringify(value) : value}`);
+  return `${[`# ${title}`, ...lines].join('\n')}\n`;
+}
+
+export function parseEnvFile(text: string): Record<string, string> {
+  const variables: Record<string, string> = {};
+  for (const line of text.split(/\r?\n/)) {
+    const [, key, value] = /^\s*([\w.-]+)\s*=(.*)$/.exec(line) ?? [];
+    if (key !== undefined && value !== undefined) variables[key] = unquote(value);
+  }
+  return variables;
+}
+
+function unquote(value: string): string {
+  const [, quoted] = /^\s*("(?:.*)")\s*$/.exec(value) ?? [];
+  if (quoted !== undefined) {
+    try {
+      return JSON.parse(quoted);
+    } catch {
+      return quoted.slice(1, -1);
+    }
+  }
+  return /^\s*'(.*)'\s*$/.exec(value)?.[1] ?? value;
+}
+
+/** Loads a settings file into the environment; a missing or unreadable one changes nothing. */
+export function loadEnvFile(path: string, env: NodeJS.ProcessEnv, { override }: { override: boolean }): void {
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch {
+    return;
+  }
+  for (const [key, value] of Object.entries(parseEnvFile(text))) {
+    if (override || env[key] === undefined) env[key] = value;
+  }
+}
+
+/** Whoever reads the file finds the old content or the new one, also after a crash in between. */
+export function replaceFile(path: string, content: string): void {
+  const temporary = `${path}.${process.pid}.${Date.now()}.${randomUUID()}.tmp`;
+  try {
+    writeFileSync(temporary, content, { flush: true });
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
