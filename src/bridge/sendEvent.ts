@@ -1,0 +1,11 @@
+import type { ShellWindow } from '../shell/contract.ts';
+import type { EventRow } from './channels.ts';
+
+/** A signal has no payload, every other event has one. */
+// biome-ignore lint/suspicious/noConfusingVoidType: how a signal's row says so
+export type Payload<P> = [P] extends [void] ? [] : [payload: P];
+
+/** Sends an event to one window; one that is gone hears nothing. */
+export function sendEvent<P>(window: ShellWindow | undefined, row: EventRow<P>, ...payload: Payload<P>) {
+  if (window && !window.isDestroyed()) window.page.send(row.channel, ...payload);
+}

@@ -1,0 +1,36 @@
+import { request, signal } from '../../bridge/channels.ts';
+
+interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export type FitResult = { success: true; bounds: Bounds } | { success: false; message: string };
+
+export const windowChannels = {
+  showDictationPanel: request<() => void>('show-dictation-panel'),
+  hideDictationPanel: request<() => void>('hide-dictation-panel'),
+  hideWindow: request<() => void>('hide-window'),
+  setMainWindowInteractivity: request<(interactive: boolean) => { success: true }>(
+    'set-main-window-interactivity',
+    1,
+  ),
+  resizeMainWindow: request<(sizeKey?: string) => FitResult>('resize-main-window', 1),
+
+  windowMinimize: request<() => void>('window-minimize'),
+  windowMaximize: request<() => void>('window-maximize'),
+  windowClose: request<() => void>('window-close'),
+  windowIsMaximized: request<() => boolean>('window-is-maximized'),
+  resizeControlPanelToContent: request<(height: number, width?: number) => FitResult>(
+    'resize-control-panel-to-content',
+    2,
+  ),
+
+  onToggleDictation: signal('toggle-dictation'),
+  onStartDictation: signal('start-dictation'),
+  onStopDictation: signal('stop-dictation'),
+  onSystemResumed: signal('system-resumed'),
+  onShowSettings: signal('show-settings'),
+};
