@@ -1,0 +1,54 @@
+import { event, request } from '../../bridge/channels.ts';
+import type { CorvenaSidecarStatus } from './corvenaSidecarStatus.ts';
+
+export interface LocalTranscriptionRequest {
+  /** The encoded recording. */
+  audio: Uint8Array;
+  model?: string;
+  language?: string;
+  fileName?: string;
+  contentType?: string;
+}
+
+export interface AudioFileOptions {
+  provider?: 'corvena';
+  model?: string;
+  language?: string;
+  /** The first of the three that is set says where to transcribe. */
+  baseUrl?: string;
+  remoteTranscriptionUrl?: string;
+  corvenaBaseUrl?: string;
+}
+
+export interface Transcription {
+  success: true;
+  text: string;
+  source: 'corvena';
+  model: string;
+}
+
+export interface Failure {
+  success: false;
+  error: string;
+}
+
+export const speechChannels = {
+  transcribeLocalCorvena: request<
+    (request: LocalTranscriptionRequest) => { success: true; text: string; model: string } | Failure
+  >('transcribe-local-corvena', 1),
+  transcribeAudioFile: request<(filePath: string, options?: AudioFileOptions) => Transcription | Failure>(
+    'transcribe-audio-file',
+    2,
+  ),
+  selectAudioFile:
+    request<() => { canceled: true } | { canceled: false; filePath: string }>('select-audio-file'),
+  getFileSize: request<(filePath: string) => number>('get-file-size', 1),
+};
+
+/** The engine's state, for every window. */
+export const sidecarStatusChannels = {
+  getCorvenaSidecarStatus: request<() => CorvenaSidecarStatus>('get-corvena-sidecar-status'),
+  /** Answers when the new start has ended, which may take as long as a model download. */
+  restartCorvenaSidecar: request<() => CorvenaSidecarStatus>('restart-corvena-sidecar'),
+  onCorvenaSidecarStatus: event<CorvenaSidecarStatus>('corvena-sidecar-status'),
+};
