@@ -1,0 +1,260 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { EventEmitter, once } from 'node:events';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { debugLogger } from '../base/debugLogger.ts';
+import type { ShellApp } from '../shell/contract.ts';
+import type { WorkerMethod, WorkerMethods, WorkerReply } from './worker/protocol.ts';
+
+const REQUEST_TIMEOUT_MS = 30_000;
+const MAX_PENDING_REQUESTS = 1000;
+const RESPAWN_BACKOFF_MS = [1000, 2000, 4000, 8000, 16_000];
+const MAX_RESPAWN_ATTEMPTS = RESPAWN_BACKOFF_MS.length;
+const SHUTDOWN_TIMEOUT_MS = 5000;
+/** A large model is read from a cold disk. */
+const RELOAD_TIMEOUT_MS = 300_000;
+
+export class WorkerCrashedError extends Error {
+  override name = 'WorkerCrashedError';
+  constructor(message = 'ONNX worker crashed') {
+    super(message);
+  }
+}
+
+export class WorkerOverloadedError extends Error {
+  override name = 'WorkerOverloadedError';
+  constructor() {
+    super('ONNX worker request queue full');
+  }
+}
+
+export type WorkerModel = 'corvena' | 'speaker' | 'text';
+type LoadMethod = `${WorkerModel}.load`;
+
+/** What became of the models that the worker held when it ended. */
+interface ModelEvents {
+  lost: [model: WorkerModel];
+  restored: [model: WorkerModel];
+  /** It can't be loaded again, or the worker died too often. */
+  abandoned: [model: WorkerModel, reason: Error];
+}
+
+interface Pending {
+  resolve: (result: never) => void;
+  reject: (reason: Error) => void;
+  timer: NodeJS.Timeout;
+}
+
+/**
+ * The main process's only road to the process in which every model runs. The first request starts that
+ * process; when it dies, it is started again after a growing delay and loads the models that it held.
+ */
+export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
+  readonly #startProcess: (env: NodeJS.ProcessEnv) => ChildProcess;
+  #app?: ShellApp;
+  #child: ChildProcess | null = null;
+  #starting: Promise<ChildProcess> | null = null;
+  readonly #pending = new Map<number, Pending>();
+  /** The loads to repeat in a new worker. */
+  readonly #loads = new Map<LoadMethod, object>();
+  #nextRequestId = 1;
+  #crashCount = 0;
+  #respawnTimer: NodeJS.Timeout | null = null;
+  #gaveUp = false;
+  #shuttingDown = false;
+
+  constructor(startProcess = startWorkerProcess) {
+    super();
+    this.#startProcess = startProcess;
+  }
+
+  /** Tells where the worker's log belongs; without an application it writes none. */
+  useApplication(app: ShellApp): void {
+    this.#app = app;
+  }
+
+  async request<M extends WorkerMethod>(
+    method: M,
+    payload: WorkerMethods[M]['payload'],
+    { timeoutMs = REQUEST_TIMEOUT_MS }: { timeoutMs?: number } = {},
+  ): Promise<WorkerMethods[M]['result']> {
+    // What was unloaded stays so, even when the worker isn't there to be told.
+    if (method === 'corvena.unload') this.#loads.delete('corvena.load');
+    this.#refuse();
+    if (this.#pending.size >= MAX_PENDING_REQUESTS) this.#evictOldest();
+    const child = await this.#start();
+    this.#refuse();
+    if (!isLoad(method)) return this.#post(child, method, payload, timeoutMs);
+
+    this.#loads.set(method, payload);
+    try {
+      return await this.#post(child, method, payload, timeoutMs);
+    } catch (error) {
+      this.#loads.delete(method);
+      throw error;
+    }
+  }
+
+  /** Ends when the worker has. */
+  async stop(): Promise<void> {
+    this.#shuttingDown = true;
+    if (this.#respawnTimer) clearTimeout(this.#respawnTimer);
+    const child = this.#child ?? (await this.#starting?.catch(() => null));
+    if (!child || hasEnded(child)) return;
+
+    const exit = once(child, 'exit');
+    child.send({ id: 0, method: 'shutdown', payload: {} }, () => {});
+    const timer = setTimeout(() => child.kill('SIGKILL'), SHUTDOWN_TIMEOUT_MS);
+    await exit;
+    clearTimeout(timer);
+  }
+
+  #refuse(): void {
+    if (this.#shuttingDown) throw new WorkerCrashedError('worker shutting down');
+    if (this.#gaveUp) throw new WorkerCrashedError('worker unavailable');
+    if (this.#respawnTimer) throw new WorkerCrashedError('worker restarting');
+  }
+
+  #evictOldest(): void {
+    const [id] = this.#pending.keys();
+    if (id !== undefined) this.#take(id)?.reject(new WorkerOverloadedError());
+  }
+
+  async #start(): Promise<ChildProcess> {
+    if (this.#child) return this.#child;
+    this.#starting ??= this.#spawn().finally(() => {
+      this.#starting = null;
+    });
+    return this.#starting;
+  }
+
+  async #spawn(): Promise<ChildProcess> {
+    const env = { ...process.env };
+    if (this.#app)
+      env.HALVORA_ONNX_WORKER_LOG = join(this.#app.getFolder('userData'), 'logs', 'onnx-worker.log');
+    const child = this.#startProcess(env);
+    for (const output of [child.stdout, child.stderr]) {
+      if (!output) continue;
+      createInterface(output).on('line', (line) => {
+        if (line) debugLogger.warn('onnx worker stderr', { line });
+      });
+    }
+    child.on('message', (reply: WorkerReply) => this.#onReply(reply));
+    child.on('exit', (code) => this.#onExit(code));
+    await once(child, 'spawn');
+    // Later errors are those of a broken channel; the exit that follows tells the callers.
+    child.on('error', (error) => debugLogger.warn('onnx worker channel failed', { error: error.message }));
+    this.#child = child;
+    debugLogger.info('onnx worker spawned', { pid: child.pid });
+    this.#reloadModels(child);
+    return child;
+  }
+
+  #reloadModels(child: ChildProcess): void {
+    for (const [method, payload] of this.#loads) {
+      this.#post(child, method, payload as never, RELOAD_TIMEOUT_MS).then(
+        () => this.emit('restored', modelOf(method)),
+        (error) => {
+          // After one more crash the next worker tries again.
+          if (error instanceof WorkerCrashedError) return;
+          this.#loads.delete(method);
+          this.emit('abandoned', modelOf(method), error);
+        },
+      );
+    }
+  }
+
+  #post<M extends WorkerMethod>(
+    child: ChildProcess,
+    method: M,
+    payload: WorkerMethods[M]['payload'],
+    timeoutMs: number,
+  ): Promise<WorkerMethods[M]['result']> {
+    const id = this.#nextRequestId++;
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.#pending.delete(id);
+        reject(new Error(`onnx worker request timeout: ${method}`));
+      }, timeoutMs);
+      this.#pending.set(id, { resolve, reject, timer });
+      try {
+        child.send({ id, method, payload }, () => {});
+      } catch (error) {
+        this.#take(id)?.reject(error as Error);
+      }
+    });
+  }
+
+  #take(id: number): Pending | undefined {
+    const pending = this.#pending.get(id);
+    if (!pending) return undefined;
+    this.#pending.delete(id);
+    clearTimeout(pending.timer);
+    return pending;
+  }
+
+  #onReply(reply: WorkerReply): void {
+    const pending = this.#take(reply.id);
+    if (!pending) return;
+    if ('error' in reply) {
+      pending.reject(new Error(reply.error.message));
+    } else {
+      this.#crashCount = 0;
+      pending.resolve(reply.result as never);
+    }
+  }
+
+  /** The code is null when a signal ended the worker, as a native fault does. */
+  #onExit(code: number | null): void {
+    debugLogger.warn('onnx worker exited', {
+      code,
+      pending: this.#pending.size,
+      shuttingDown: this.#shuttingDown,
+    });
+    this.#child = null;
+    const crash = new WorkerCrashedError();
+    for (const id of this.#pending.keys()) this.#take(id)?.reject(crash);
+    if (this.#shuttingDown) return;
+    for (const method of this.#loads.keys()) this.emit('lost', modelOf(method));
+    if (code !== 0) this.#afterCrash();
+  }
+
+  #afterCrash(): void {
+    this.#crashCount++;
+    const crashCount = this.#crashCount;
+    if (crashCount > MAX_RESPAWN_ATTEMPTS) {
+      this.#gaveUp = true;
+      debugLogger.error('onnx worker giving up', { crashCount });
+      this.#abandonModels(new WorkerCrashedError('worker unavailable'));
+      return;
+    }
+    const delayMs = RESPAWN_BACKOFF_MS[crashCount - 1];
+    debugLogger.info('onnx worker respawn scheduled', { delayMs, crashCount });
+    this.#respawnTimer = setTimeout(() => {
+      this.#respawnTimer = null;
+      this.#start().catch((error: Error) => {
+        debugLogger.error('onnx worker respawn failed', { error: error.message });
+        this.#abandonModels(error);
+      });
+    }, delayMs);
+  }
+
+  #abandonModels(reason: Error): void {
+    for (const method of this.#loads.keys()) this.emit('abandoned', modelOf(method), reason);
+  }
+}
+
+const isLoad = (method: WorkerMethod): method is LoadMethod => method.endsWith('.load');
+const modelOf = (method: LoadMethod) => method.replace('.load', '') as WorkerModel;
+const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
+
+function startWorkerProcess(env: NodeJS.ProcessEnv): ChildProcess {
+  return fork(join(import.meta.dirname, 'worker/onnxWorker.ts'), {
+    env,
+    execArgv: ['--title=halvora-onnx', '--max-old-space-size=512'],
+    serialization: 'advanced',
+    silent: true,
+  });
+}
+
+export const onnxWorkerClient = new OnnxWorkerClient();

@@ -1,0 +1,25 @@
+import os from 'node:os';
+import type { InferenceSession } from 'onnxruntime-node';
+import { log } from './log.ts';
+
+const processors = os.availableParallelism() || 4;
+
+/** Half the processors: the application that the person works in needs the rest. */
+export const intraOpNumThreads = Math.min(4, Math.max(2, Math.floor(processors / 2)));
+
+type OnnxRuntime = typeof import('onnxruntime-node');
+let runtime: Promise<OnnxRuntime> | undefined;
+
+/** Loaded on first need: a worker that only waits stays small. */
+export function onnxRuntime(): Promise<OnnxRuntime> {
+  runtime ??= import('onnxruntime-node').then((loaded) => {
+    log('info', 'ort loaded');
+    return loaded;
+  });
+  return runtime;
+}
+
+export async function openSession(modelPath: string): Promise<InferenceSession> {
+  const { InferenceSession } = await onnxRuntime();
+  return InferenceSession.create(modelPath, { intraOpNumThreads, executionMode: 'sequential' });
+}
