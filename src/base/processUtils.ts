@@ -1,8 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { resourcesFolder } from './folders.ts';
 
 export const GRACEFUL_STOP_TIMEOUT_MS = 5000;
@@ -20,12 +18,12 @@ export const TIMEOUTS = {
 type Child = ChildProcess | null | undefined;
 
 /** A process that a signal ended has no exit code; its id may already be somebody else's. */
-export const hasExited = (child: ChildProcess): boolean =>
-  child.exitCode !== null || child.signalCode !== null;
+const isRunning = (child: Child): child is ChildProcess & { pid: number } =>
+  child?.pid !== undefined && child.exitCode === null && child.signalCode === null;
 
 /** Windows has no gentle signal, and killing only the child would leave what it started. */
-function killTree(child: ChildProcess): void {
-  spawn('taskkill', ['/pid', String(child.pid), '/f', '/t'], { stdio: 'ignore', windowsHide: true }).on(
+function killTree(pid: number): void {
+  spawn('taskkill', ['/pid', String(pid), '/f', '/t'], { stdio: 'ignore', windowsHide: true }).on(
     'error',
     () => {},
   );
@@ -37,39 +35,45 @@ export function killProcess(
   signal: NodeJS.Signals = 'SIGTERM',
   platform = process.platform,
 ): void {
-  if (!child?.pid || hasExited(child)) return;
-  if (platform === 'win32') return killTree(child);
+  if (!isRunning(child)) return;
   try {
-    child.kill(signal);
+    if (platform === 'win32') killTree(child.pid);
+    else child.kill(signal);
   } catch {
     // It has just ended.
   }
 }
 
-/** Signals a child that was started `detached`, with everything it started in turn. Never fails. */
+/** Signals a child that was started `detached`, with everything that it started in turn. Never fails. */
 export function killProcessGroup(
   child: Child,
   signal: NodeJS.Signals = 'SIGTERM',
   platform = process.platform,
 ): void {
-  if (!child?.pid || hasExited(child)) return;
-  if (platform === 'win32') return killTree(child);
+  if (!isRunning(child)) return;
   try {
-    process.kill(-child.pid, signal);
+    if (platform === 'win32') killTree(child.pid);
+    else process.kill(-child.pid, signal);
   } catch {
+    // It leads no group.
     killProcess(child, signal, platform);
   }
 }
 
 /** Asks a child and its group to end, and after the grace period makes them. Never fails. */
 export async function gracefulStopProcess(child: Child): Promise<void> {
-  if (!child?.pid || hasExited(child)) return;
-  const closed = once(child, 'close').then(() => true);
-  killProcessGroup(child, 'SIGTERM');
-  const timer = new AbortController();
-  const late = wait(GRACEFUL_STOP_TIMEOUT_MS, false, { signal: timer.signal }).catch(() => false);
-  if (!(await Promise.race([closed, late]))) killProcessGroup(child, 'SIGKILL');
-  timer.abort();
+  if (!isRunning(child)) return;
+  await new Promise<void>((done) => {
+    const timer = setTimeout(() => {
+      killProcessGroup(child, 'SIGKILL');
+      done();
+    }, GRACEFUL_STOP_TIMEOUT_MS);
+    child.once('close', () => {
+      clearTimeout(timer);
+      done();
+    });
+    killProcessGroup(child);
+  });
 }
 
 /** The path of a program that ships with the application. */
