@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import type { UiLanguage } from './common/uiLanguage.ts';
 import { debugLogger } from './debugLogger.ts';
 import { formatEnvFile, loadEnvFile, replaceFile } from './envFile.ts';
 import { appFolder, resourcesFolder } from './folders.ts';
-import { normalizeUiLanguage, type UiLanguage } from './i18nMain.ts';
+import { normalizeUiLanguage } from './i18nMain.ts';
 
 /** What the settings file holds, in its order. */
 export const PERSISTED_KEYS = [

@@ -1,30 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { createInstance, type Resource } from 'i18next';
+import { findUiLanguage, type UiLanguage } from './common/uiLanguage.ts';
 import { debugLogger } from './debugLogger.ts';
 import { resourcesFolder } from './folders.ts';
 
-export const SUPPORTED_UI_LANGUAGES = [
-  'en',
-  'es',
-  'fr',
-  'de',
-  'pt',
-  'it',
-  'ru',
-  'ja',
-  'zh-CN',
-  'zh-TW',
-] as const;
-export type UiLanguage = (typeof SUPPORTED_UI_LANGUAGES)[number];
-
-const findLanguage = (code: string) =>
-  SUPPORTED_UI_LANGUAGES.find((supported) => supported.toLowerCase() === code.toLowerCase());
-
-/** The supported language nearest to any language tag: its region when we have it, else its base, else English. */
-export function normalizeUiLanguage(language: string | null | undefined): UiLanguage {
-  const tag = (language ?? '').trim();
-  return findLanguage(tag.replace('_', '-')) ?? findLanguage(tag.split(/[-_]/, 1)[0] ?? '') ?? 'en';
-}
+/** The supported language nearest to any language tag, or English. */
+export const normalizeUiLanguage = (language: string | null | undefined): UiLanguage =>
+  findUiLanguage(language) ?? 'en';
 
 function readTexts(language: UiLanguage): Resource[string][string] {
   try {
