@@ -1,0 +1,35 @@
+import { once } from 'node:events';
+import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
+import https from 'node:https';
+
+const MOST_REDIRECTS = 20;
+const ANSWER_TIMEOUT_MS = 120_000;
+
+/**
+ * Asks for a file and gives the final answer as it comes over the line: `fetch` would unpack a compressed body,
+ * and its length would no longer be the one that the server announced.
+ */
+export async function httpGet(
+  address: string,
+  headers: OutgoingHttpHeaders,
+  signal?: AbortSignal,
+): Promise<IncomingMessage> {
+  let url = new URL(address);
+  for (let redirects = 0; ; redirects++) {
+    const { get } = url.protocol === 'https:' ? https : http;
+    const request = get(url, { headers: { 'accept-encoding': 'identity', ...headers }, signal });
+    // Once the answer is there, it tells of a broken line itself.
+    request.on('error', () => {});
+    request.setTimeout(ANSWER_TIMEOUT_MS, () =>
+      request.destroy(Object.assign(new Error('The server does not answer'), { code: 'ETIMEDOUT' })),
+    );
+    const [response] = (await once(request, 'response')) as [IncomingMessage];
+    request.setTimeout(0);
+
+    const { statusCode = 0, headers: answered } = response;
+    const isRedirect = [301, 302, 303, 307, 308].includes(statusCode) && answered.location;
+    if (!isRedirect || redirects === MOST_REDIRECTS) return response;
+    response.resume();
+    url = new URL(answered.location ?? '', url);
+  }
+}
