@@ -293,7 +293,13 @@ export type StandardItem =
   | 'hide'
   | 'hide-others'
   | 'unhide'
-  | 'front';
+  | 'front'
+  // The last five exist on macOS only.
+  | 'paste-and-match-style'
+  | 'delete'
+  | 'start-speaking'
+  | 'stop-speaking'
+  | 'window-list';
 
 export type MenuItem =
   | { kind: 'separator' }
