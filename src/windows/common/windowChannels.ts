@@ -8,6 +8,7 @@ interface Bounds {
 }
 
 export type FitResult = { success: true; bounds: Bounds } | { success: false; message: string };
+export type DragResult = { success: true } | { success: false; message: string };
 
 export const windowChannels = {
   showDictationPanel: request<() => void>('show-dictation-panel'),
@@ -18,6 +19,8 @@ export const windowChannels = {
     1,
   ),
   resizeMainWindow: request<(sizeKey?: string) => FitResult>('resize-main-window', 1),
+  startWindowDrag: request<() => DragResult>('start-window-drag'),
+  stopWindowDrag: request<() => DragResult>('stop-window-drag'),
 
   windowMinimize: request<() => void>('window-minimize'),
   windowMaximize: request<() => void>('window-maximize'),

@@ -1,0 +1,36 @@
+import { debugLogger } from '../base/debugLogger.ts';
+import type { ShellMac } from '../shell/contract.ts';
+
+/** The icon in the macOS dock; elsewhere it counts as shown. */
+export class DockIcon {
+  readonly #mac: ShellMac | undefined;
+  #isWanted = true;
+  #change: Promise<unknown> = Promise.resolve();
+
+  constructor(mac: ShellMac | undefined) {
+    this.#mac = mac;
+  }
+
+  /** Changes run one after another, and each applies what is wanted last. */
+  setShowDockIcon(enabled: boolean): Promise<boolean> {
+    const mac = this.#mac;
+    if (!mac) return Promise.resolve(true);
+    this.#isWanted = enabled;
+    const change = this.#change.then(async () => {
+      const visible = this.#isWanted;
+      if (visible) await mac.showDock();
+      else mac.hideDock();
+      debugLogger.info('macOS Dock visibility changed', { visible }, 'window');
+      return visible;
+    });
+    this.#change = change.catch(() => {});
+    return change;
+  }
+
+  /** The desktop forgets a hidden dock icon now and then. */
+  ensureDockVisibility(): void {
+    this.setShowDockIcon(this.#isWanted).catch((error) =>
+      debugLogger.error('Failed to change Dock visibility', { error }, 'window'),
+    );
+  }
+}

@@ -1,0 +1,62 @@
+import type { Shell, ShellWindow } from '../shell/contract.ts';
+import { ControlPanel } from './controlPanel.ts';
+import { DictationPanel } from './dictationPanel.ts';
+import { DockIcon } from './dockIcon.ts';
+import { DragManager } from './dragManager.ts';
+import { setupMainMenu } from './menuManager.ts';
+import { PageKeeper } from './pageKeeper.ts';
+import { windowConfig } from './windowConfig.ts';
+
+/** The one way to the application's windows. */
+export class WindowManager {
+  readonly dictationPanel: DictationPanel;
+  readonly controlPanel: ControlPanel;
+  readonly dragManager: DragManager;
+  readonly dockIcon: DockIcon;
+  readonly pages: PageKeeper;
+  readonly #shell: Shell;
+  readonly #platform: NodeJS.Platform;
+
+  constructor(shell: Shell, platform = process.platform, env = process.env) {
+    this.#shell = shell;
+    this.#platform = platform;
+    const config = windowConfig(platform, env);
+    this.pages = new PageKeeper(shell, env);
+    this.dockIcon = new DockIcon(shell.mac);
+    this.dictationPanel = new DictationPanel(shell, this.pages, config, platform);
+    this.controlPanel = new ControlPanel(shell, this.pages, config, platform);
+    this.dragManager = new DragManager(shell.screen, () => this.mainWindow);
+  }
+
+  /** The dictation panel's window. */
+  get mainWindow(): ShellWindow | null {
+    return this.dictationPanel.window;
+  }
+
+  get controlPanelWindow(): ShellWindow | null {
+    return this.controlPanel.window;
+  }
+
+  async createMainWindow(): Promise<void> {
+    await this.dictationPanel.create();
+    this.#setMainMenu();
+  }
+
+  /** Creates it, or brings the one there is before the user. */
+  createControlPanelWindow(): Promise<void> {
+    this.dockIcon.ensureDockVisibility();
+    return this.controlPanel.createControlPanelWindow();
+  }
+
+  /** Puts menus and titles into the language that was just chosen. */
+  refreshLocalizedUi(): void {
+    this.#setMainMenu();
+    this.controlPanel.setMenu();
+    this.controlPanel.setTitle();
+    this.dictationPanel.setTitle();
+  }
+
+  #setMainMenu(): void {
+    setupMainMenu(this.#shell, this.controlPanel.menuActions, this.#platform);
+  }
+}
