@@ -1,8 +1,6 @@
-import { createWriteStream } from 'node:fs';
-import { copyFile, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
+import { copyFile, open, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { debugLogger } from './debugLogger.ts';
 import { httpGet } from './httpGet.ts';
 
@@ -131,24 +129,21 @@ async function downloadAttempt(
     response.destroy(failure('Download stalled — no data received for 30s', { code: 'ETIMEDOUT' }));
   }, STALL_TIMEOUT_MS);
 
-  async function* counted(chunks: AsyncIterable<Buffer>) {
-    for await (const chunk of chunks) {
+  const file = await open(temporary, body.offset ? 'a' : 'w');
+  try {
+    for await (const chunk of response) {
       stall.refresh();
+      await file.appendFile(chunk);
       received += chunk.length;
       const now = performance.now();
       if (now - reportedAt >= PROGRESS_THROTTLE_MS || (total && received >= total)) {
         reportedAt = now;
         onProgress?.(received, total);
       }
-      yield chunk;
     }
-  }
-  try {
-    await pipeline(response, counted, createWriteStream(temporary, { flags: body.offset ? 'a' : 'w' }), {
-      signal,
-    });
   } finally {
     clearTimeout(stall);
+    await file.close();
   }
   if (received < total) {
     throw failure(`Download incomplete: received ${received} of ${total} bytes`, {
