@@ -1,0 +1,89 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { debugLogger } from '../base/debugLogger.ts';
+import { downloadFile } from '../base/downloadUtils.ts';
+import type { ShellApp } from '../shell/contract.ts';
+import { CORVENA_TRANSCRIPTION_MODEL } from './common/corvenaEndpoints.ts';
+
+const ENCODER_FILE = { name: 'v3_e2e_rnnt_encoder.onnx', bytes: 885_084_534 };
+const DECODER_FILES = [
+  { name: 'v3_e2e_rnnt_decoder.onnx', bytes: 4_599_910 },
+  { name: 'v3_e2e_rnnt_joint.onnx', bytes: 2_712_896 },
+  { name: 'v3_e2e_rnnt_vocab.txt', bytes: 13_354 },
+];
+const MODEL_FILES = [ENCODER_FILE, ...DECODER_FILES];
+
+/** Below the address of the model hub. */
+const MODEL_HUB_PATH = '/marvelt/corvena-v3-onnx/resolve/main';
+const MODEL_CACHE_REPO_DIR = 'models--marvelt--corvena-v3-onnx';
+
+/** Lies beside the small model that ships in place of the full one. */
+const SMALL_MODEL_NOTE = 'small-model.md';
+
+/** The files of the speech model: where they may lie, and how they get there. */
+export class ModelFiles {
+  readonly totalBytes: number;
+  readonly #app: Pick<ShellApp, 'getFolder'>;
+  readonly #files: typeof MODEL_FILES;
+  readonly #hub: string;
+
+  /** Without a hub there is nothing to download from. */
+  constructor(app: Pick<ShellApp, 'getFolder'>, hasOtherEncoder: boolean, hub = '') {
+    this.#app = app;
+    this.#files = hasOtherEncoder ? DECODER_FILES : MODEL_FILES;
+    this.#hub = hub.trim().replace(/\/+$/, '');
+    this.totalBytes = this.#files.reduce((total, { bytes }) => total + bytes, 0);
+  }
+
+  /** Downloads go here. */
+  getModelDir(): string {
+    return join(this.#app.getFolder('userData'), 'model-cache', 'corvena', CORVENA_TRANSCRIPTION_MODEL);
+  }
+
+  /** Earlier versions kept the model here. Reading it spares their users the download. */
+  getHfHome(): string {
+    return join(this.#app.getFolder('userData'), 'model-cache', 'huggingface');
+  }
+
+  /** The first folder that holds every file. Sizes aren't compared. */
+  find(): string | undefined {
+    return [...this.#legacySnapshots(), this.getModelDir(), ...this.#bundledDir()].find((folder) =>
+      this.#files.every(({ name }) => existsSync(join(folder, name))),
+    );
+  }
+
+  /** Fetches what is missing. `onProgress` gets the bytes that are there, files of earlier attempts included. */
+  async download(onProgress: (presentBytes: number) => void): Promise<string> {
+    const folder = this.getModelDir();
+    await mkdir(folder, { recursive: true });
+    let completedBytes = 0;
+    for (const { name, bytes } of this.#files) {
+      const path = join(folder, name);
+      if (!existsSync(path)) {
+        debugLogger.info('Downloading Corvena model file', { file: name });
+        await downloadFile(`${this.#hub}${MODEL_HUB_PATH}/${name}`, path, {
+          expectedSize: bytes,
+          onProgress: (received) => onProgress(Math.min(completedBytes + received, this.totalBytes)),
+        });
+      }
+      completedBytes += bytes;
+    }
+    return folder;
+  }
+
+  get canDownload(): boolean {
+    return this.#hub !== '';
+  }
+
+  #legacySnapshots(): string[] {
+    const snapshots = join(this.getHfHome(), 'hub', MODEL_CACHE_REPO_DIR, 'snapshots');
+    return existsSync(snapshots) ? readdirSync(snapshots).map((name) => join(snapshots, name)) : [];
+  }
+
+  /** The installer's copy. The small model serves only those who can't have the full one. */
+  #bundledDir(): string[] {
+    const folder = join(this.#app.getFolder('resources'), 'corvena-model');
+    return this.canDownload && existsSync(join(folder, SMALL_MODEL_NOTE)) ? [] : [folder];
+  }
+}
