@@ -1,6 +1,9 @@
 import type { PageSide } from '../../bridge/channels.ts';
 import { outputChannels } from '../../output/common/outputChannels.ts';
 import { sidecarStatusChannels, speechChannels } from '../../speech/common/speechChannels.ts';
+import { appChannels } from '../../system/common/appChannels.ts';
+import { permissionChannels } from '../../system/common/permissionChannels.ts';
+import { recordingChannels } from '../../system/common/recordingChannels.ts';
 import { windowChannels } from '../../windows/common/windowChannels.ts';
 
 /** Everything that pages and the main process say to each other: one line for each room's table. */
@@ -8,6 +11,9 @@ export const bridgeTable = {
   ...outputChannels,
   ...sidecarStatusChannels,
   ...speechChannels,
+  ...appChannels,
+  ...permissionChannels,
+  ...recordingChannels,
   ...windowChannels,
 };
 

@@ -1,0 +1,71 @@
+import type { UiLanguage } from '../../base/common/uiLanguage.ts';
+import { request } from '../../bridge/channels.ts';
+
+export interface Failure {
+  success: false;
+  error: string;
+}
+export type Outcome = { success: true } | Failure;
+
+type ActivationMode = 'tap' | 'push';
+
+export interface PageLogEntry {
+  level: string;
+  message: string;
+  meta?: unknown;
+  scope?: string;
+  source?: string;
+}
+
+export interface DebugState {
+  /** Whether lines of level debug are written. */
+  enabled: boolean;
+  logPath: string | null;
+  logLevel: string;
+}
+
+export interface TelemetryAnswer {
+  queued: boolean;
+  reason?: string;
+  event_id?: string;
+}
+
+/** The application as a whole: its settings, its log, its end. */
+export const appChannels = {
+  appQuit: request<() => void>('app-quit'),
+  openExternal: request<(url: string) => Outcome>('open-external', 1),
+  trackTelemetryEvent: request<
+    (name: string, properties?: Record<string, unknown>, options?: { onceKey?: string }) => TelemetryAnswer
+  >('telemetry-capture', 3),
+
+  getUiLanguage: request<() => UiLanguage>('get-ui-language'),
+  /** Only keeps it for the next start. */
+  saveUiLanguage: request<(language: string) => { success: true; language: UiLanguage }>(
+    'save-ui-language',
+    1,
+  ),
+  /** Keeps it and changes to it. */
+  setUiLanguage: request<(language: string) => { success: true; language: UiLanguage }>('set-ui-language', 1),
+  getDictationKey: request<() => string>('get-dictation-key'),
+  /** Only keeps it; the key that is registered stays. */
+  saveDictationKey: request<(key: string) => { success: true }>('save-dictation-key', 1),
+  getActivationMode: request<() => ActivationMode>('get-activation-mode'),
+  saveActivationMode: request<(mode: ActivationMode) => { success: true }>('save-activation-mode', 1),
+  getShowDockIcon: request<() => boolean>('get-show-dock-icon'),
+  setShowDockIcon: request<(enabled: boolean) => { success: true; visible: boolean }>(
+    'set-show-dock-icon',
+    1,
+  ),
+  saveRuntimeConfigToEnv: request<() => { success: true; path: string }>('save-runtime-config-to-env'),
+  getAutoStartEnabled: request<() => boolean>('get-auto-start-enabled'),
+  setAutoStartEnabled: request<(enabled: boolean) => Outcome>('set-auto-start-enabled', 1),
+
+  getLogLevel: request<() => string>('get-log-level'),
+  log: request<(entry: PageLogEntry) => { success: true }>('app-log', 1),
+  getDebugState: request<() => DebugState>('get-debug-state'),
+  setDebugLogging: request<(enabled: boolean) => ({ success: true } & DebugState) | Failure>(
+    'set-debug-logging',
+    1,
+  ),
+  openLogsFolder: request<() => Outcome>('open-logs-folder'),
+};

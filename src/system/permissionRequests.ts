@@ -1,0 +1,49 @@
+import { debugLogger } from '../base/debugLogger.ts';
+import { i18nMain } from '../base/i18nMain.ts';
+import type { Handlers } from '../bridge/channels.ts';
+import type { Shell } from '../shell/contract.ts';
+import { outcomeOf } from './appRequests.ts';
+import type { Outcome } from './common/appChannels.ts';
+import type { permissionChannels } from './common/permissionChannels.ts';
+
+type Page = 'microphone' | 'sound' | 'accessibility' | 'systemAudio';
+
+const MAC_PRIVACY = 'x-apple.systempreferences:com.apple.preference.security?Privacy';
+const SETTINGS_PAGES: Partial<Record<NodeJS.Platform, Partial<Record<Page, string>>>> = {
+  darwin: {
+    microphone: `${MAC_PRIVACY}_Microphone`,
+    sound: 'x-apple.systempreferences:com.apple.preference.sound?input',
+    accessibility: `${MAC_PRIVACY}_Accessibility`,
+    systemAudio: `${MAC_PRIVACY}_ScreenCapture`,
+  },
+  win32: { microphone: 'ms-settings:privacy-microphone', sound: 'ms-settings:sound' },
+};
+
+export function permissionRequests(
+  shell: Shell,
+  platform = process.platform,
+): Handlers<typeof permissionChannels> {
+  const openSettings = async (page: Page): Promise<Outcome> => {
+    const address = SETTINGS_PAGES[platform]?.[page];
+    if (!address) return { success: false, error: i18nMain.t(`systemSettings.${page}`) };
+    const outcome = await outcomeOf(() => shell.opener.openAddress(address));
+    if (!outcome.success) debugLogger.error(`Failed to open ${page} settings:`, outcome.error);
+    return outcome;
+  };
+
+  return {
+    // Only macOS asks for the application as a whole; elsewhere the page's own request decides.
+    async requestMicrophoneAccess() {
+      if (!shell.mac) return { granted: true, status: 'granted' };
+      return { granted: await shell.mac.askForMicrophone() };
+    },
+    checkMicrophoneAccess() {
+      const status = shell.mac?.microphoneStatus() ?? 'granted';
+      return { granted: status === 'granted', status };
+    },
+    openMicrophoneSettings: () => openSettings('microphone'),
+    openSoundInputSettings: () => openSettings('sound'),
+    openAccessibilitySettings: () => openSettings('accessibility'),
+    openSystemAudioSettings: () => openSettings('systemAudio'),
+  };
+}
