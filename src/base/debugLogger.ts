@@ -54,7 +54,7 @@ export class DebugLogger {
   }
 
   /** Tells where the log files belong. Without an application, as in a worker, there is only the console. */
-  useApplication(app: ShellApp): void {
+  attach(app: ShellApp): void {
     this.#app = app;
   }
 

@@ -1,0 +1,19 @@
+import { join } from 'node:path';
+import { debugLogger } from '../base/debugLogger.ts';
+import { appFolder } from '../base/folders.ts';
+import { createGtkShell } from '../shell/gtk/gtkShell.ts';
+import { ignoreClosedOutput } from './errorTraps.ts';
+import { prepareProcess } from './prepareProcess.ts';
+
+// A second start comes only as far as the lock, so nothing above it loads more than that needs.
+ignoreClosedOutput();
+const shell = createGtkShell({ pages: join(appFolder, 'dist') });
+debugLogger.attach(shell.app);
+prepareProcess(shell.app);
+if (!(await shell.app.takeInstanceLock())) process.exit(0);
+
+// The desktop takes most of a second to connect; everything else is loaded meanwhile.
+const connected = shell.app.start();
+connected.catch(() => {}); // boot looks at it when all is loaded
+const { boot } = await import('./boot.ts');
+await boot(shell, connected);

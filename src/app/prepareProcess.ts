@@ -1,0 +1,34 @@
+import { join } from 'node:path';
+import { loadEnvFile } from '../base/envFile.ts';
+import type { ShellApp } from '../shell/contract.ts';
+import { resolveReleaseChannel } from './releaseChannel.ts';
+
+/** Settles who we are and where our files lie. The instance lock and every page's profile depend on it. */
+export function prepareProcess(app: ShellApp, env = process.env, platform = process.platform): void {
+  loadEnvFile(join(app.getFolder('app'), '.env'), env, { override: false });
+
+  const channel = resolveReleaseChannel(env, app.isPackaged);
+  env.HALVORA_CHANNEL = channel;
+  env.QUASTEL_APP_CHANNEL = channel;
+
+  app.name = 'Vorlen';
+  const folder = channel === 'production' ? 'Vorlen' : `Vorlen-${channel}`;
+  app.setUserDataFolder(join(app.getFolder('appData'), folder));
+  loadEnvFile(join(app.getFolder('userData'), '.env'), env, { override: false });
+
+  // The pages' automatic theme is to be the light one there, whatever the system prefers.
+  if (platform === 'win32') app.setTheme('light');
+  if (platform === 'linux') {
+    // Desktop portals remember permissions by this name.
+    app.setDesktopFileName('halvora.desktop');
+    if (needsX11(env)) env.GDK_BACKEND = 'x11';
+  }
+}
+
+/** Under their Wayland sessions a panel can't be placed or kept on top; their X11 side lets it. */
+export function needsX11(env: NodeJS.ProcessEnv, args = process.argv): boolean {
+  if (args.includes('--ozone-platform=x11')) return true;
+  return (
+    env.XDG_SESSION_TYPE === 'wayland' && /kde|gnome|ubuntu|unity|cosmic/i.test(env.XDG_CURRENT_DESKTOP ?? '')
+  );
+}

@@ -1,0 +1,29 @@
+import { debugLogger } from '../base/debugLogger.ts';
+import type { Shell } from '../shell/contract.ts';
+import type { Managers } from './boot.ts';
+
+/** Stops what must be still before the programs beside us end. A quit may come before the managers are made. */
+export function performSyncTeardown(shell: Shell, _managers?: Managers): void {
+  const steps: Array<() => void> = [() => shell.shortcuts.unregisterAll()];
+  for (const step of steps) {
+    try {
+      step();
+    } catch (error) {
+      debugLogger.error('Teardown step failed', { error });
+    }
+  }
+}
+
+/** Holds the first request to quit until everything that runs beside us has ended; a second one ends at once. */
+export function holdQuit(shell: Shell, managers: () => Managers | undefined): void {
+  let isShuttingDown = false;
+  shell.app.on('quit-requested', async (request) => {
+    if (isShuttingDown) return;
+    isShuttingDown = true;
+    request.cancel();
+    performSyncTeardown(shell, managers());
+    await managers()?.sidecarRegistry.shutdownAll();
+    shell.app.exit(0);
+  });
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
+}

@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { debugLogger } from '../base/debugLogger.ts';
+import type { EnvironmentManager } from '../base/environmentManager.ts';
+import type { Shell, ShellApp } from '../shell/contract.ts';
+import type { DockIcon } from '../windows/dockIcon.ts';
+
+const PROGRAM_FOLDERS = ['/usr/local/bin', '/opt/homebrew/bin', '/usr/bin', '/bin', '/usr/sbin', '/sbin'];
+
+/** macOS gives programs that are started from the desktop hardly any search path. */
+export function setupProductionPath(env = process.env, platform = process.platform): void {
+  if (platform !== 'darwin' || env.VORLEN_ENV === 'development') return;
+  for (const folder of PROGRAM_FOLDERS) {
+    if (!env.PATH?.includes(folder)) env.PATH = env.PATH ? `${env.PATH}:${folder}` : folder;
+  }
+}
+
+export function setMacDockIcon({ app, mac }: Pick<Shell, 'app' | 'mac'>): void {
+  if (!mac) return;
+  const icon = ['icon.png', 'icons/icon.png']
+    .map((name) => join(app.getFolder('resources'), name))
+    .find((path) => existsSync(path));
+  if (!icon) {
+    debugLogger.warn('Dock icon not found; continuing startup without custom dock icon');
+    return;
+  }
+  try {
+    mac.setDockIcon(icon);
+  } catch (error) {
+    debugLogger.warn('Failed to set Dock icon; continuing startup', { error });
+  }
+}
+
+function asked<Answer>(question: () => Answer): Answer | string {
+  try {
+    return question();
+  } catch (error) {
+    return `error: ${(error as Error).message}`;
+  }
+}
+
+/** What a bug report needs to know first. */
+export function logStartupState({ app, mac }: Pick<Shell, 'app' | 'mac'>, env = process.env): void {
+  debugLogger.info(
+    'Vorlen startup state',
+    {
+      appChannel: env.HALVORA_CHANNEL,
+      environment: env.VORLEN_ENV ?? null,
+      isPackaged: app.isPackaged,
+      isDefaultApp: !app.isPackaged,
+      appName: app.name,
+      appVersion: app.version,
+      userDataPath: app.getFolder('userData'),
+      appPath: app.getFolder('app'),
+      microphoneStatus: mac ? asked(() => mac.microphoneStatus()) : 'unsupported',
+      accessibilityTrusted: mac ? asked(() => mac.isAccessibilityTrusted(false)) : null,
+    },
+    'startup',
+  );
+}
+
+export async function ensureAutoStartEnabledByDefault(
+  app: ShellApp,
+  platform = process.platform,
+): Promise<void> {
+  if (platform === 'linux') return;
+  if (!app.isPackaged) {
+    debugLogger.debug('Auto-start default skipped in development', undefined, 'startup');
+    return;
+  }
+  try {
+    if (await app.opensAtLogin()) return;
+    await app.setOpensAtLogin({ open: true, hidden: true });
+    debugLogger.info('Auto-start enabled by default', undefined, 'startup');
+  } catch (error) {
+    debugLogger.error('Failed to enable auto-start by default', { error });
+  }
+}
+
+/** One visible way back to the windows always stays: the dock icon, or the tray icon. */
+export async function applyDockIconSetting(
+  environmentManager: EnvironmentManager,
+  dockIcon: DockIcon,
+  hasTray: boolean,
+): Promise<void> {
+  if (!environmentManager.getShowDockIcon() && !hasTray) {
+    debugLogger.error(
+      'Keeping Dock icon visible because the menu bar recovery icon could not be created',
+      undefined,
+      'tray',
+    );
+    environmentManager.saveShowDockIcon(true);
+  }
+  await dockIcon.setShowDockIcon(environmentManager.getShowDockIcon());
+}
