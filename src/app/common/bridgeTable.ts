@@ -5,9 +5,11 @@ import { appChannels } from '../../system/common/appChannels.ts';
 import { permissionChannels } from '../../system/common/permissionChannels.ts';
 import { recordingChannels } from '../../system/common/recordingChannels.ts';
 import { windowChannels } from '../../windows/common/windowChannels.ts';
+import { bootChannels } from './bootChannels.ts';
 
 /** Everything that pages and the main process say to each other: one line for each room's table. */
 export const bridgeTable = {
+  ...bootChannels,
   ...outputChannels,
   ...sidecarStatusChannels,
   ...speechChannels,
