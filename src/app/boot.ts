@@ -5,6 +5,7 @@ import { SidecarPidFile } from '../base/sidecarPidFile.ts';
 import { reapStaleSidecars } from '../base/sidecarReaper.ts';
 import { SidecarRegistry } from '../base/sidecarRegistry.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
+import { pageScript } from '../bridge/pageScript.ts';
 import { ClipboardManager } from '../output/clipboardManager.ts';
 import { outputChannels } from '../output/common/outputChannels.ts';
 import { pasteRequests } from '../output/pasteRequests.ts';
@@ -25,6 +26,7 @@ import { WindowManager } from '../windows/windowManager.ts';
 import { windowRequests } from '../windows/windowRequests.ts';
 import { followAppEvents } from './appEvents.ts';
 import { bootChannels } from './common/bootChannels.ts';
+import { bridgeTable } from './common/bridgeTable.ts';
 import { setupCorvenaSidecarIpc } from './corvenaStatusRelay.ts';
 import { installErrorTraps } from './errorTraps.ts';
 import { holdQuit } from './shutdown.ts';
@@ -78,6 +80,7 @@ function createManagers(shell: Shell) {
   sidecarRegistry.register('onnx', () => onnxWorkerClient.stop());
   sidecarRegistry.register('corvena', () => corvenaLocalAsrManager.stop());
 
+  shell.channels.setPageScript(pageScript(bridgeTable));
   const ipcHandlers = new IPCHandlers(shell);
   ipcHandlers.register(appChannels, appRequests({ shell, environmentManager, windowManager, trayManager }));
   ipcHandlers.register(bootChannels, {
