@@ -77,16 +77,17 @@ export function tryDecodeWav(bytes: Uint8Array): Float32Array | null {
   const wav = asBuffer(bytes);
   const chunks = readChunks(wav);
   const header = chunks.get('fmt ')?.start;
-  const data = chunks.get('data')?.content;
-  if (!header || !data) return null;
+  if (!header) return null;
 
   const format = wav.readUInt16LE(header + 8);
   const channels = wav.readUInt16LE(header + 10);
   const rate = wav.readUInt32LE(header + 12);
   const bits = wav.readUInt16LE(header + 22);
-  if (channels === 0 || rate === 0) return null;
-  if (rate < LOWEST_RATE || rate > HIGHEST_RATE)
+  const data = chunks.get('data')?.content;
+  if (!data || channels === 0 || rate === 0) return null;
+  if (rate < LOWEST_RATE || rate > HIGHEST_RATE) {
     throw new Error(`WAV sample rate can't be audio: ${rate} Hz`);
+  }
 
   if (data.length < (bits / 8) * channels) return new Float32Array();
   if (format === PCM && bits === 16) return resample(mixDown(viewSamples(data, 16), channels, 32_768), rate);
