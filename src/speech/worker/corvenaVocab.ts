@@ -24,3 +24,9 @@ export function parseVocabulary(text: string): Vocabulary {
   const blank = known.indexOf('<blk>');
   return { pieces: known, blank: blank === -1 ? known.length - 1 : blank };
 }
+
+/** A piece that begins with ▁ begins a word. */
+export function writeOut(tokens: number[], { pieces }: Vocabulary): string {
+  const text = tokens.map((token) => pieces[token] ?? '').join('');
+  return text.replaceAll('\u2581', ' ').trim();
+}

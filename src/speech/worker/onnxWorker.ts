@@ -2,6 +2,8 @@ import { corvenaLoad, corvenaLoaded, corvenaTranscribe, corvenaUnload } from './
 import { log } from './log.ts';
 import type { WorkerMethod, WorkerMethods, WorkerReply, WorkerRequest } from './protocol.ts';
 import { intraOpNumThreads } from './runtime.ts';
+import { speakerExtract, speakerLoad, speakerLoaded } from './speaker.ts';
+import { textEmbed, textLoad, textLoaded } from './text.ts';
 
 /** The process in which every model runs, so that a native failure of the runtime ends only this one. */
 
@@ -11,8 +13,15 @@ type Served = {
   ) => WorkerMethods[M]['result'] | Promise<WorkerMethods[M]['result']>;
 };
 
-const handlers: Partial<Served> = {
-  ping: () => ({ ok: true, sessions: { speaker: false, text: false, corvena: corvenaLoaded() } }),
+const handlers: Served = {
+  ping: () => ({
+    ok: true,
+    sessions: { speaker: speakerLoaded(), text: textLoaded(), corvena: corvenaLoaded() },
+  }),
+  'speaker.load': speakerLoad,
+  'speaker.extract': speakerExtract,
+  'text.load': textLoad,
+  'text.embed': textEmbed,
   'corvena.load': corvenaLoad,
   'corvena.unload': corvenaUnload,
   'corvena.transcribe': corvenaTranscribe,
@@ -24,28 +33,29 @@ const handlers: Partial<Served> = {
 };
 
 async function dispatch({ id, method, payload }: WorkerRequest): Promise<WorkerReply> {
-  const handler = Object.hasOwn(handlers, method) && handlers[method as WorkerMethod];
-  if (!handler) return { id, error: { message: `unknown method: ${method}` } };
+  if (!Object.hasOwn(handlers, method)) return { id, error: { message: `unknown method: ${method}` } };
   try {
-    return { id, result: await handler((payload ?? {}) as never) };
+    return { id, result: await handlers[method as WorkerMethod]((payload ?? {}) as never) };
   } catch (error) {
-    const { message, stack } = error instanceof Error ? error : { message: '', stack: undefined };
+    const { message, stack } = asError(error);
     log('error', 'handler threw', { method, error: message, stack });
     return { id, error: { message: message || String(error) } };
   }
 }
 
-function dieOf(kind: 'uncaughtException' | 'unhandledRejection') {
-  return (error: unknown) => {
-    const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
-    log('fatal', kind, { error: message, stack });
-    process.stderr.write(`onnx worker ${kind}: ${stack ?? message}\n`);
+const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Error(String(thrown)));
+
+for (const event of ['uncaughtException', 'unhandledRejection']) {
+  process.on(event, (thrown) => {
+    const { message, stack } = asError(thrown);
+    log('fatal', event, { error: message, stack });
+    process.stderr.write(`onnx worker ${event}: ${stack ?? message}\n`);
     process.exit(1);
-  };
+  });
 }
 
-process.on('uncaughtException', dieOf('uncaughtException'));
-process.on('unhandledRejection', dieOf('unhandledRejection'));
+// Ctrl+C in a terminal reaches every process of the application; this one ends when the main process says so.
+process.on('SIGINT', () => {});
 
 if (!process.send) {
   process.stderr.write('onnx worker: the channel to the parent process is missing\n');
