@@ -1,0 +1,109 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeShell } from '../shell/fake.ts';
+import { DebugLogger, resolveLogLevel } from './debugLogger.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vorlen-log-'));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+async function startedLogger(env: NodeJS.ProcessEnv = {}) {
+  const { app } = createFakeShell({ folders: { userData: folder } });
+  const logger = new DebugLogger([], env);
+  logger.attach(app);
+  await app.start();
+  return logger;
+}
+
+/** What the run's file holds after the lines about the start, without the times. */
+const written = (logger: DebugLogger) =>
+  readFileSync(logger.getLogPath() ?? '', 'utf8')
+    .replace(/^[\s\S]*"resourcesPath": .*\n}\n/, '')
+    .replaceAll(/^\[\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z\] /gm, '');
+
+test.each<[args: string[], env: NodeJS.ProcessEnv, level: string]>([
+  [[], {}, 'debug'],
+  [['--log-level'], { LOG_LEVEL: 'info' }, 'info'],
+  [['--log-level', 'WARN'], { HALVORA_LOG_LEVEL: 'trace' }, 'warn'],
+  [['--log-level=error'], {}, 'error'],
+  [['--log-level', 'loud'], { HALVORA_LOG_LEVEL: 'fatal' }, 'fatal'],
+  [[], { HALVORA_LOG_LEVEL: 'verbose', LOG_LEVEL: 'warn' }, 'debug'],
+  [[], { HALVORA_LOG_LEVEL: '', LOG_LEVEL: 'warn' }, 'warn'],
+  [[], { LOG_LEVEL: 'constructor' }, 'debug'],
+])('%j with %j logs from %s on', (args, env, level) => {
+  expect(resolveLogLevel(args, env)).toBe(level);
+});
+
+test('the file holds a line for every entry, tags first, context last', async () => {
+  const logger = await startedLogger();
+  const cycle: Record<string, unknown> = {};
+  cycle.self = cycle;
+  logger.info('plain');
+  logger.warn('text', 'as it is', 'window', 'tray');
+  logger.debug('values', { a: [1] }, 'stt');
+  logger.error('broken', null);
+  logger.debug('cycle', cycle);
+  logger.logEntry({ message: 'from a page', level: 'LOUD' });
+  logger.logEntry('nonsense');
+  logger.log('several', 1, { b: 2 });
+  expect(written(logger)).toBe(`[INFO] plain
+[WARN][window][tray] text as it is
+[DEBUG][stt] values {
+  "a": [
+    1
+  ]
+}
+[ERROR] ERROR: broken null
+[DEBUG] cycle [object Object]
+[INFO][renderer] from a page
+[DEBUG] several 1 {
+  "b": 2
+}
+`);
+});
+
+test('errors are written out, also deep inside a context', async () => {
+  const logger = await startedLogger();
+  const error = Object.assign(new TypeError('no such key'), { code: 'ENOKEY', path: '/x' });
+  logger.warn('failed', { attempts: [error] });
+  const [, json = ''] = written(logger).split('failed ');
+  expect(JSON.parse(json)).toEqual({
+    attempts: [{ name: 'TypeError', message: 'no such key', code: 'ENOKEY', path: '/x', stack: error.stack }],
+  });
+});
+
+test('lines below the level reach neither console nor file', async () => {
+  const print = vi.spyOn(console, 'log');
+  const logger = await startedLogger({ LOG_LEVEL: 'warn' });
+  logger.info('quiet');
+  expect(print).not.toHaveBeenCalled();
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test('a file opens when the level becomes debug, and stays open when it is left', async () => {
+  const env: NodeJS.ProcessEnv = { HALVORA_LOG_LEVEL: 'info' };
+  const logger = await startedLogger(env);
+  logger.info('before');
+  env.HALVORA_LOG_LEVEL = 'debug';
+  logger.refreshLogLevel();
+  env.HALVORA_LOG_LEVEL = 'info';
+  logger.refreshLogLevel();
+  logger.debug('dropped');
+  logger.info('after');
+  expect(written(logger)).toBe('[INFO] after\n');
+});
+
+test('the file waits until the desktop is ready', () => {
+  const { app } = createFakeShell({ folders: { userData: folder } });
+  const logger = new DebugLogger([], {});
+  logger.attach(app);
+  logger.info('early');
+  expect(logger.getLogPath()).toBeUndefined();
+});
