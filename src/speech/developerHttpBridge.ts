@@ -63,10 +63,12 @@ export function parseMultipart(
 async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let received = 0;
-  // Leaving the loop early drops the connection.
   for await (const chunk of request) {
     received += chunk.length;
-    if (received > maxBytes) throw new Error('request too large');
+    if (received > maxBytes) {
+      request.socket.destroy();
+      throw new Error('request too large');
+    }
     chunks.push(chunk);
   }
   return Buffer.concat(chunks, received);

@@ -1,0 +1,101 @@
+import { once } from 'node:events';
+import type { Server } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
+import { createHttpBridge, parseMultipart } from './developerHttpBridge.ts';
+
+const status = { healthStatus: 'loading', healthDetail: 'loading model', modelName: 'a-model' };
+const engine = {
+  getStatus: () => status as CorvenaSidecarStatus,
+  isReady: vi.fn(() => true),
+  recognise: vi.fn(async (audio: Uint8Array) => ({ text: `heard ${Buffer.from(audio)}` })),
+};
+
+let server: Server;
+let port: number;
+
+beforeEach(async () => {
+  server = createHttpBridge(engine, 1000);
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  port = (server.address() as AddressInfo).port;
+});
+
+afterEach(() => {
+  vi.clearAllMocks();
+  server.closeAllConnections();
+  server.close();
+});
+
+function form(parts: Record<string, string | Blob>): FormData {
+  const data = new FormData();
+  for (const [name, value] of Object.entries(parts)) data.set(name, value);
+  return data;
+}
+
+const recording = form({ model: 'any', file: new Blob(['\r\n\r\nsound--\r\n']) });
+const ask = (target: string, init?: RequestInit) => fetch(`http://127.0.0.1:${port}${target}`, init);
+const answerOf = async (response: Response) => [response.status, await response.json()];
+
+test.each([
+  ['/v1/audio/transcriptions', 'POST', 200, { text: 'heard \r\n\r\nsound--\r\n' }],
+  ['/anything/audio/translations/', 'POST', 200, { text: 'heard \r\n\r\nsound--\r\n' }],
+  ['/v1/audio/transcriptions?lang=ru', 'POST', 404, { error: { message: 'not found' } }],
+  ['/health?x=1', 'GET', 200, { status: 'loading', detail: 'loading model', model: 'a-model' }],
+  ['/v1/health', 'GET', 404, { error: { message: 'not found' } }],
+])('%s', async (target, method, code, body) => {
+  const response = await ask(target, { method, body: method === 'POST' ? recording : null });
+  expect(await answerOf(response)).toEqual([code, body]);
+});
+
+test('says what is wrong with a request, and goes on', async () => {
+  const transcribe = async (body: BodyInit) =>
+    answerOf(await ask('/audio/transcriptions', { method: 'POST', body }));
+  const refusal = (code: number, message: string) => [code, { error: { message } }];
+
+  expect(await transcribe('no form')).toEqual(refusal(400, 'missing multipart boundary'));
+  expect(await transcribe(form({ file: 'a text' }))).toEqual(refusal(400, 'missing audio file field'));
+  expect(await transcribe(form({ file: new Blob([]) }))).toEqual(refusal(400, 'missing audio file field'));
+  engine.recognise.mockRejectedValueOnce(new Error('ONNX worker crashed'));
+  expect(await transcribe(recording)).toEqual(refusal(500, 'ONNX worker crashed'));
+  engine.isReady.mockReturnValueOnce(false);
+  expect(await transcribe(recording)).toEqual(refusal(503, 'model not ready (loading: loading model)'));
+  expect(await transcribe(recording)).toEqual([200, { text: 'heard \r\n\r\nsound--\r\n' }]);
+});
+
+test('drops a connection that sends too much', async () => {
+  const socket = connect(port, '127.0.0.1').on('error', () => {});
+  socket.write('POST /audio/transcriptions HTTP/1.1\r\nHost: a\r\nContent-Length: 9999999\r\n\r\n');
+  const dropped = new Promise((done) => socket.once('close', done));
+  socket.write('x'.repeat(1001));
+  await dropped;
+  expect((await ask('/health')).status).toBe(200);
+});
+
+test.each([
+  ['http://localhost:5173', 204],
+  ['http://127.0.0.1:80', 204],
+  ['https://localhost:5173', 403],
+  ['http://localhost:5173.evil.example', 403],
+  [undefined, 403],
+])('lets pages of this machine read the answers: %s', async (origin, code) => {
+  const headers = origin ? { origin } : undefined;
+  const preflight = await ask('/audio/transcriptions', { method: 'OPTIONS', headers });
+  expect(preflight.status).toBe(code);
+  const { status: served, headers: answered } = await ask('/health', { headers });
+  expect(served).toBe(200);
+  expect(answered.get('access-control-allow-origin')).toBe(code === 204 ? origin : null);
+});
+
+test('reads the fields beside the file', () => {
+  const part = (headers: string, content: string) => `--b\r\n${headers}\r\n\r\n${content}\r\n`;
+  const body = Buffer.from(
+    part('content-disposition: form-data; FILENAME="a.wav"; name="file"', 'sound') +
+      part('Content-Disposition: form-data; name="language"', 'русский') +
+      '--b--\r\nafterwards --b\r\n',
+  );
+  const { fields, file } = parseMultipart(body, 'b');
+  expect(file?.toString()).toBe('sound');
+  expect([...fields]).toEqual([['language', 'русский']]);
+});
