@@ -29,7 +29,7 @@ import { bootChannels } from './common/bootChannels.ts';
 import { bridgeTable } from './common/bridgeTable.ts';
 import { setupCorvenaSidecarIpc } from './corvenaStatusRelay.ts';
 import { installErrorTraps } from './errorTraps.ts';
-import { holdQuit } from './shutdown.ts';
+import { holdQuit, quitOnSignals } from './shutdown.ts';
 import {
   applyDockIconSetting,
   ensureAutoStartEnabledByDefault,
@@ -44,6 +44,7 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
   let managers: Managers | undefined;
   installErrorTraps();
   holdQuit(shell, () => managers);
+  quitOnSignals(shell);
   followAppEvents(shell, () => managers?.windowManager);
   try {
     trustSystemCertificates();

@@ -25,5 +25,9 @@ export function holdQuit(shell: Shell, managers: () => Managers | undefined): vo
     await managers()?.sidecarRegistry.shutdownAll();
     shell.app.exit(0);
   });
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => shell.app.quit());
+}
+
+/** A session that ends, a service manager and Ctrl+C all ask like this. */
+export function quitOnSignals({ app }: Shell): void {
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.quit());
 }

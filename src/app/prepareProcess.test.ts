@@ -1,0 +1,55 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createFakeShell } from '../shell/fake.ts';
+import { needsX11, prepareProcess } from './prepareProcess.ts';
+import { resolveReleaseChannel } from './releaseChannel.ts';
+
+test.each<[env: NodeJS.ProcessEnv, isPackaged: boolean, channel: string]>([
+  [{ HALVORA_CHANNEL: ' Staging ' }, true, 'staging'],
+  [{ HALVORA_CHANNEL: 'beta' }, true, 'production'],
+  [{ VORLEN_ENV: 'development' }, true, 'development'],
+  [{}, true, 'production'],
+  [{}, false, 'development'],
+  [{ HALVORA_CHANNEL: 'production' }, false, 'production'],
+])('%j, packaged %s, is the channel %s', (env, isPackaged, channel) => {
+  expect(resolveReleaseChannel(env, isPackaged)).toBe(channel);
+});
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vorlen-prepare-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test('the channel settles the user-data folder, whose settings come after the environment', () => {
+  const userData = join(folder, 'Vorlen-staging');
+  mkdirSync(userData);
+  writeFileSync(join(folder, '.env'), 'HALVORA_CHANNEL=staging\nDICTATION_KEY=F7\n');
+  writeFileSync(join(userData, '.env'), 'HALVORA_CHANNEL=production\nMEETING_KEY=F9\nCHAT_AGENT_KEY=F10\n');
+  const env: NodeJS.ProcessEnv = { MEETING_KEY: 'F8' };
+  const { app } = createFakeShell({ isPackaged: true, folders: { app: folder, appData: folder } });
+
+  prepareProcess(app, env, 'linux');
+
+  expect(app.getFolder('userData')).toBe(userData);
+  expect(env).toEqual({
+    HALVORA_CHANNEL: 'staging',
+    QUASTEL_APP_CHANNEL: 'staging',
+    DICTATION_KEY: 'F7',
+    MEETING_KEY: 'F8',
+    CHAT_AGENT_KEY: 'F10',
+  });
+});
+
+test.each<[session: string, desktop: string | undefined, args: string[], x11: boolean]>([
+  ['wayland', 'KDE', [], true],
+  ['wayland', 'ubuntu:GNOME', [], true],
+  ['wayland', 'Hyprland', [], false],
+  ['wayland', 'sway', ['--ozone-platform=x11'], true],
+  ['wayland', undefined, [], false],
+  ['x11', 'KDE', [], false],
+])('a %s session of %s with %j needs the X11 side: %s', (XDG_SESSION_TYPE, desktop, args, x11) => {
+  expect(needsX11({ XDG_SESSION_TYPE, XDG_CURRENT_DESKTOP: desktop }, args)).toBe(x11);
+});

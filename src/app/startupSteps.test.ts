@@ -1,0 +1,56 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { EnvironmentManager } from '../base/environmentManager.ts';
+import type { ShellMac } from '../shell/contract.ts';
+import { createFakeShell } from '../shell/fake.ts';
+import { DockIcon } from '../windows/dockIcon.ts';
+import {
+  applyDockIconSetting,
+  ensureAutoStartEnabledByDefault,
+  setupProductionPath,
+} from './startupSteps.ts';
+
+test.each<[path: string | undefined, platform: NodeJS.Platform, result: string | undefined]>([
+  ['/usr/bin:/opt/x', 'darwin', '/usr/bin:/opt/x:/usr/local/bin:/opt/homebrew/bin:/usr/sbin'],
+  [undefined, 'darwin', '/usr/local/bin:/opt/homebrew/bin:/usr/bin:/usr/sbin'],
+  ['/x', 'linux', '/x'],
+])('the search path %s becomes on %s %s', (PATH, platform, result) => {
+  const env: NodeJS.ProcessEnv = { PATH };
+  setupProductionPath(env, platform);
+  expect(env.PATH).toBe(result);
+});
+
+test.each<[isPackaged: boolean, platform: NodeJS.Platform, opens: boolean]>([
+  [true, 'darwin', true],
+  [true, 'win32', true],
+  [false, 'win32', false],
+  [true, 'linux', false],
+])('packaged %s on %s, the application opens at login: %s', async (isPackaged, platform, opens) => {
+  const { app } = createFakeShell({ isPackaged });
+  await ensureAutoStartEnabledByDefault(app, platform);
+  expect(await app.opensAtLogin()).toBe(opens);
+});
+
+test.each<[wanted: boolean, hasTray: boolean, shown: boolean]>([
+  [true, true, true],
+  [false, true, false],
+  [false, false, true],
+])('a dock icon wanted %s, with a tray icon %s, is shown: %s', async (wanted, hasTray, shown) => {
+  const folder = mkdtempSync(join(tmpdir(), 'vorlen-dock-'));
+  let visible: boolean | undefined;
+  const mac = {
+    showDock: async () => {
+      visible = true;
+    },
+    hideDock: () => {
+      visible = false;
+    },
+  } as ShellMac;
+  const settings = new EnvironmentManager(folder, { SHOW_DOCK_ICON: String(wanted) });
+  await applyDockIconSetting(settings, new DockIcon(mac), hasTray);
+  expect(visible).toBe(shown);
+  expect(settings.getShowDockIcon()).toBe(shown);
+  rmSync(folder, { recursive: true });
+});
