@@ -1,0 +1,113 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { debugLogger } from '../base/debugLogger.ts';
+import { resourcesFolder } from '../base/folders.ts';
+import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
+import { prebuiltFfmpeg } from './ffmpegUtils.ts';
+import { OnnxWorkerClient } from './onnxWorkerClient.ts';
+
+/** The engine as it runs, with its worker and the model that ships. */
+
+const SAMPLES = join(import.meta.dirname, '../../test/fixtures/speech/samples');
+const expected = new Map(
+  readFileSync(join(SAMPLES, 'expected.tsv'), 'utf8')
+    .trim()
+    .split('\n')
+    .map((line) => line.split('\t'))
+    .map(([file = '', , text = '']) => [file, text]),
+);
+const sample = (name: string) => readFileSync(join(SAMPLES, name));
+
+const userData = mkdtempSync(join(tmpdir(), 'vorlen-speech-'));
+const worker = new OnnxWorkerClient();
+let engine: CorvenaLocalAsrManager;
+let workerPid: unknown;
+
+beforeAll(async () => {
+  vi.spyOn(debugLogger, 'info').mockImplementation((message, context) => {
+    if (message === 'onnx worker spawned') workerPid = (context as { pid: number }).pid;
+  });
+  const getFolder = (name: string) => (name === 'resources' ? resourcesFolder : userData);
+  const env = { CORVENA_HTTP_BRIDGE: '1' };
+  engine = new CorvenaLocalAsrManager({ getFolder, isPackaged: false }, { worker, env });
+  await engine.start();
+});
+
+afterAll(async () => {
+  await engine.stop();
+  await worker.stop();
+  rmSync(userData, { recursive: true });
+});
+
+const recode = (name: string, ...args: string[]) =>
+  execFileSync(prebuiltFfmpeg() as string, [
+    ...['-loglevel', 'error', '-i', join(SAMPLES, name), ...args],
+    'pipe:1',
+  ]);
+
+test.each([
+  ['WAV, 16 kHz mono', ['-f', 'wav']],
+  ['WAV, 48 kHz stereo', ['-f', 'wav', '-ar', '48000', '-ac', '2']],
+  ['WAV, 24-bit', ['-f', 'wav', '-c:a', 'pcm_s24le', '-ar', '44100']],
+  ['MP3, 44.1 kHz stereo', ['-f', 'mp3', '-ar', '44100', '-ac', '2']],
+  ['OGG, 48 kHz mono', ['-f', 'ogg', '-c:a', 'libopus', '-ar', '48000']],
+  ['WebM, 48 kHz stereo', ['-f', 'webm', '-ar', '48000', '-ac', '2']],
+])('answers what was said over HTTP: %s', async (_format, args) => {
+  const form = new FormData();
+  form.set('file', new Blob([recode('07.wav', ...args)]), 'sentence');
+  const response = await fetch(`${engine.getApiBaseUrl()}/audio/transcriptions`, {
+    method: 'POST',
+    body: form,
+  });
+  expect(await response.json()).toEqual({ text: expected.get('07.wav') });
+});
+
+test('reads an M4A file that keeps its index at the end', async () => {
+  const file = join(userData, 'memo.m4a');
+  recode('07.wav', '-c:a', 'aac', '-y', file, '-f', 'null');
+  expect((await engine.transcribeAudioBuffer(readFileSync(file))).text).toBe(expected.get('07.wav'));
+});
+
+test('recognises a recording of two minutes whole', async () => {
+  const one = sample('12.wav');
+  const sound = one.subarray(44);
+  const long = Buffer.concat([one, sound, sound, sound]);
+  long.writeUInt32LE(0xffff_ffff, 40);
+
+  const { text, chunksTotal } = await engine.transcribeAudioBuffer(long);
+  expect(chunksTotal).toBe(5);
+  const said = (expected.get('12.wav') ?? '').split(' ');
+  const heard = text.split(' ');
+  // Each of the four borders may cut a word, and nothing else is lost or doubled.
+  expect(heard.filter((word) => said.includes(word)).length).toBeGreaterThanOrEqual(said.length * 4 - 4);
+  expect(Math.abs(heard.length - said.length * 4)).toBeLessThanOrEqual(4);
+});
+
+test('gives eight at once the texts that each gets alone', async () => {
+  const names = [...expected.keys()].slice(0, 8);
+  const results = await Promise.all(names.map((name) => engine.transcribeAudioBuffer(sample(name))));
+  expect(results.map(({ text }) => text)).toEqual(names.map((name) => expected.get(name)));
+});
+
+test.each([
+  ['nothing', Buffer.alloc(0), /^ffmpeg decode failed \(1\): pipe:0: /],
+  ['a text', Buffer.from('no sound at all '.repeat(10)), /^ffmpeg decode failed \(1\): pipe:0: Invalid data/],
+  ['a header that is cut off', sample('01.wav').subarray(0, 30), /^ffmpeg decode failed/],
+])('refuses %s and goes on', async (_what, audio, message) => {
+  await expect(engine.transcribeAudioBuffer(audio)).rejects.toThrow(message);
+  expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
+});
+
+test('comes back after its worker was killed in the middle of a recognition', async () => {
+  const broken = engine.transcribeAudioBuffer(sample('12.wav'));
+  process.kill(workerPid as number, 'SIGKILL');
+  await expect(broken).rejects.toThrow('ONNX worker crashed');
+  expect(engine.getStatus().healthStatus).toBe('loading');
+  await expect(engine.transcribeAudioBuffer(sample('05.wav'))).rejects.toThrow('worker restarting');
+
+  await vi.waitFor(() => expect(engine.getStatus().healthStatus).toBe('ok'), { timeout: 15_000 });
+  expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
+});
