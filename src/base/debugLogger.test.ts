@@ -107,3 +107,35 @@ test('the file waits until the desktop is ready', () => {
   logger.info('early');
   expect(logger.getLogPath()).toBeUndefined();
 });
+
+test('looks closely at programs and recordings while debugging', async () => {
+  const logger = await startedLogger();
+  logger.ensureFileLogging();
+  const debug = vi.spyOn(logger, 'debug');
+  logger.logProcessOutput('ffmpeg', 'stderr', Buffer.from(' \n'));
+  expect(debug).not.toHaveBeenCalled();
+
+  logger.logAudioData('after stop', new Uint8Array([82, 73, 0]));
+  logger.logAudioData('after stop', null);
+  logger.logFFmpegDebug('lookup', '/bin/sh', { tries: 2 });
+  logger.logProcessStart('ffmpeg', ['-i'], { cwd: '/', env: { PATH: '/bin', SECRET: 'x' } });
+  expect(debug.mock.calls.map(([, context]) => context)).toEqual([
+    {
+      context: 'after stop',
+      type: 'unknown',
+      size: 0,
+      constructor: 'Uint8Array',
+      byteLength: 3,
+      firstBytes: '52 49 00',
+    },
+    { context: 'after stop', type: 'unknown', size: 0, constructor: 'unknown' },
+    expect.objectContaining({
+      exists: true,
+      tries: 2,
+      dirReadable: true,
+      fileInfo: expect.objectContaining({ isExecutable: true, executableCheckSkipped: false }),
+      pathChecks: expect.arrayContaining([{ path: '/bin/sh', exists: true, normalized: '/bin/sh' }]),
+    }),
+    { command: 'ffmpeg', args: ['-i'], cwd: '/', env: { PATH_preview: '/bin...' } },
+  ]);
+});

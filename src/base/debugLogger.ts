@@ -1,6 +1,12 @@
 import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ShellApp } from '../shell/contract.ts';
+import {
+  describeAudio,
+  describeFfmpeg,
+  describeProcessStart,
+  type ProcessSettings,
+} from './logDiagnostics.ts';
 import { plainText, toLogText } from './logText.ts';
 
 export const LOG_LEVELS = { trace: 10, debug: 20, info: 30, warn: 40, error: 50, fatal: 60 } as const;
@@ -86,6 +92,28 @@ export class DebugLogger {
 
   logReasoning(stage: string, details: unknown): void {
     this.debug(stage, details, 'reasoning');
+  }
+
+  logSTTPipeline(stage: string, details: unknown): void {
+    this.debug(`STT Pipeline - ${stage}`, details, 'stt');
+  }
+
+  logProcessOutput(processName: string, kind: string, data: unknown): void {
+    const text = String(data).trim();
+    if (text) this.debug(`${processName} ${kind}`, text, 'process');
+  }
+
+  // These look closer than a line is worth that nobody will read.
+  logProcessStart(command: string, args: string[], options: ProcessSettings = {}): void {
+    if (this.isEnabled())
+      this.debug('Starting process', describeProcessStart(command, args, options), 'process');
+  }
+  logAudioData(label: string, audio: unknown): void {
+    if (this.isEnabled()) this.debug('Audio Data Debug', describeAudio(label, audio), 'audio');
+  }
+  logFFmpegDebug(label: string, ffmpegPath?: string, extra: object = {}): void {
+    if (this.isEnabled())
+      this.debug(`FFmpeg Debug - ${label}`, describeFfmpeg(label, ffmpegPath, extra), 'ffmpeg');
   }
 
   logEntry(entry: unknown): void {
