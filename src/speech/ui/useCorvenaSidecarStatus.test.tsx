@@ -1,0 +1,70 @@
+// @vitest-environment happy-dom
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import {
+  type CorvenaSidecarStatus,
+  isCorvenaModelReady,
+  shouldShowCorvenaModelPreparation,
+} from '../common/corvenaSidecarStatus.ts';
+import { useCorvenaSidecarStatus } from './useCorvenaSidecarStatus.ts';
+
+const status = (healthStatus: CorvenaSidecarStatus['healthStatus'], more = {}): CorvenaSidecarStatus => ({
+  available: true,
+  running: false,
+  port: null,
+  apiBaseUrl: null,
+  healthStatus,
+  ...more,
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('follows the engine, and keeps its last state when a restart fails', async () => {
+  let tell: (next: CorvenaSidecarStatus) => void = () => {};
+  const unsubscribe = vi.fn();
+  const restartCorvenaSidecar = vi.fn(async () => status('ok'));
+  vi.stubGlobal('bridge', {
+    getCorvenaSidecarStatus: async () => status('stopped'),
+    restartCorvenaSidecar,
+    onCorvenaSidecarStatus: (listener: typeof tell) => {
+      tell = listener;
+      return unsubscribe;
+    },
+    log: async () => {},
+  });
+  const { result, unmount } = renderHook(useCorvenaSidecarStatus);
+  expect(result.current.status).toBeNull();
+  await waitFor(() => expect(result.current.status?.healthStatus).toBe('stopped'));
+
+  let restart: Promise<unknown> = Promise.resolve();
+  act(() => {
+    restart = result.current.restart();
+  });
+  expect(result.current.isRestarting).toBe(true);
+  act(() => tell(status('loading')));
+  expect(result.current.status?.healthStatus).toBe('loading');
+  await act(async () => expect(await restart).toEqual(status('ok')));
+  expect(result.current).toMatchObject({ isRestarting: false, status: status('ok') });
+
+  restartCorvenaSidecar.mockRejectedValueOnce(new Error('no answer'));
+  await act(async () => expect(await result.current.restart()).toBeNull());
+  expect(result.current).toMatchObject({ isRestarting: false, status: status('ok') });
+
+  unmount();
+  expect(unsubscribe).toHaveBeenCalledOnce();
+});
+
+test('works in a page without a bridge', async () => {
+  const { result } = renderHook(useCorvenaSidecarStatus);
+  await act(async () => expect(await result.current.refresh()).toBeNull());
+});
+
+test.each([
+  [null, false, false],
+  [status('error', { modelStage: 'error' }), false, true],
+  [status('loading', { modelStage: 'ready' }), true, false],
+  [status('ok'), true, false],
+  [status('unavailable', { available: false }), false, false],
+])('%j: ready %s, preparation shown %s', (record, ready, shown) => {
+  expect([isCorvenaModelReady(record), shouldShowCorvenaModelPreparation(record)]).toEqual([ready, shown]);
+});
