@@ -75,6 +75,7 @@ function createManagers(shell: Shell) {
   const windowManager = new WindowManager(shell);
   const trayManager = new TrayManager(shell, windowManager);
   const clipboardManager = new ClipboardManager(shell.clipboard);
+  onnxWorkerClient.useApplication(shell.app);
   const corvenaLocalAsrManager = new CorvenaLocalAsrManager(shell.app);
 
   const sidecarRegistry = new SidecarRegistry();
