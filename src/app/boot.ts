@@ -28,8 +28,7 @@ import { followAppEvents } from './appEvents.ts';
 import { bootChannels } from './common/bootChannels.ts';
 import { bridgeTable } from './common/bridgeTable.ts';
 import { setupCorvenaSidecarIpc } from './corvenaStatusRelay.ts';
-import { installErrorTraps } from './errorTraps.ts';
-import { holdQuit, quitOnSignals } from './shutdown.ts';
+import { holdQuit } from './shutdown.ts';
 import {
   applyDockIconSetting,
   ensureAutoStartEnabledByDefault,
@@ -42,9 +41,7 @@ import { trustSystemCertificates } from './trustSystemCertificates.ts';
 /** From the lock to the running application. What a window needs fails the start, with a message. */
 export async function boot(shell: Shell, connected: Promise<void>): Promise<void> {
   let managers: Managers | undefined;
-  installErrorTraps();
   holdQuit(shell, () => managers);
-  quitOnSignals(shell);
   followAppEvents(shell, () => managers?.windowManager);
   try {
     trustSystemCertificates();
@@ -75,7 +72,7 @@ function createManagers(shell: Shell) {
   const windowManager = new WindowManager(shell);
   const trayManager = new TrayManager(shell, windowManager);
   const clipboardManager = new ClipboardManager(shell.clipboard);
-  onnxWorkerClient.useApplication(shell.app);
+  onnxWorkerClient.attach(shell.app);
   const corvenaLocalAsrManager = new CorvenaLocalAsrManager(shell.app);
 
   const sidecarRegistry = new SidecarRegistry();

@@ -2,8 +2,9 @@ import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import { appFolder } from '../base/folders.ts';
 import { createGtkShell } from '../shell/gtk/gtkShell.ts';
-import { ignoreClosedOutput } from './errorTraps.ts';
+import { ignoreClosedOutput, installErrorTraps } from './errorTraps.ts';
 import { prepareProcess } from './prepareProcess.ts';
+import { quitOnSignals } from './quitOnSignals.ts';
 
 // A second start comes only as far as the lock, so nothing above it loads more than that needs.
 ignoreClosedOutput();
@@ -16,4 +17,6 @@ if (!(await shell.app.takeInstanceLock())) process.exit(0);
 const connected = shell.app.start();
 connected.catch(() => {}); // boot looks at it when all is loaded
 const { boot } = await import('./boot.ts');
+installErrorTraps();
+quitOnSignals(shell.app);
 await boot(shell, connected);

@@ -26,8 +26,3 @@ export function holdQuit(shell: Shell, managers: () => Managers | undefined): vo
     shell.app.exit(0);
   });
 }
-
-/** A session that ends, a service manager and Ctrl+C all ask like this. */
-export function quitOnSignals({ app }: Shell): void {
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.quit());
-}

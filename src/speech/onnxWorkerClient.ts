@@ -69,7 +69,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   /** Tells where the worker's log belongs; without an application it writes none. */
-  useApplication(app: ShellApp): void {
+  attach(app: ShellApp): void {
     this.#app = app;
   }
 

@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { appFolder, resourcesFolder } from '../base/folders.ts';
+import { IPCHandlers } from '../bridge/ipcHandlers.ts';
+import { createFakeShell, type FakeShell } from '../shell/fake.ts';
+import { boot } from './boot.ts';
+import { bridgeTable } from './common/bridgeTable.ts';
+
+let userData: string;
+let shell: FakeShell;
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'vorlen-boot-'));
+  shell = createFakeShell({ folders: { userData, app: appFolder, resources: resourcesFolder } });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  rmSync(userData, { recursive: true });
+});
+
+test('the application starts with both windows, every request answered, and quits clean', async () => {
+  writeFileSync(join(userData, '.env'), 'UI_LANGUAGE=ru\n');
+  vi.stubEnv('UI_LANGUAGE', 'de');
+  const register = vi.spyOn(IPCHandlers.prototype, 'register');
+  await boot(shell, shell.app.start());
+
+  expect(shell.windows.all().map((window) => window.getTitle())).toEqual(['Диктофон', 'Панель управления']);
+  expect(shell.trays).toHaveLength(1);
+  // What pages find in their bridge must have somebody to answer it.
+  const answered = register.mock.calls.flatMap(([table]) => Object.keys(table)).sort();
+  expect(answered).toEqual(Object.keys(bridgeTable).sort());
+
+  shell.app.quit();
+  await vi.waitUntil(() => shell.app.exitCode === 0, 10_000);
+});
+
+test('a start that fails says why, and ends without a teardown', async () => {
+  await boot(shell, Promise.reject(new Error('no display')));
+  expect(shell.callsTo('dialogs.showMessageAndWait')).toEqual([
+    [expect.objectContaining({ kind: 'error', message: expect.stringContaining('no display') })],
+  ]);
+  expect(shell.app.exitCode).toBe(1);
+  expect(shell.callsTo('shortcuts.unregisterAll')).toEqual([]);
+});
