@@ -1,5 +1,28 @@
+import { lazy, Suspense, useEffect } from 'react';
+import { AppLoadingFallback } from '../../kit/ui/AppLoadingFallback.tsx';
+import { isBeforeLastStep, shouldShowOnboarding } from './onboarding.ts';
+import { useTheme } from './useTheme.ts';
 import { isControlPanel } from './windowKind.ts';
 
+// The overlay must be there at once and takes no weight from the other views.
+const ControlPanelWindow = lazy(() => import('./ControlPanelWindow.tsx'));
+
+/** Every window loads the same page; its address tells which view it is for. */
 export function AppRouter() {
-  return isControlPanel() ? <main>Vorlen</main> : null;
+  useTheme();
+  if (!isControlPanel(location)) return <Overlay />;
+  return (
+    <Suspense fallback={<AppLoadingFallback />}>
+      <ControlPanelWindow />
+    </Suspense>
+  );
+}
+
+function Overlay() {
+  useEffect(() => {
+    shouldShowOnboarding().then((isDue) => {
+      if (isDue && isBeforeLastStep()) void globalThis.bridge?.hideWindow();
+    });
+  }, []);
+  return null;
 }

@@ -1,5 +1,19 @@
 import { createRoot } from 'react-dom/client';
+import { getCachedPlatform } from '../../base/ui/platform.ts';
+import { SettingsProvider } from '../../settings/ui/SettingsProvider.tsx';
 import { AppRouter } from './AppRouter.tsx';
+import { ErrorBoundary } from './ErrorBoundary.tsx';
+import { applyTheme } from './useTheme.ts';
+import './theme.css';
 
-const root = document.getElementById('root');
-if (root) createRoot(root).render(<AppRouter />);
+document.documentElement.dataset.platform = getCachedPlatform();
+// Before the first view is drawn, so that a dark desktop sees no white flash.
+applyTheme('auto');
+
+createRoot(document.getElementById('root') as HTMLElement).render(
+  <ErrorBoundary>
+    <SettingsProvider>
+      <AppRouter />
+    </SettingsProvider>
+  </ErrorBoundary>,
+);

@@ -1,5 +1,8 @@
-/** Whether this page is the control panel. Only the page's own part of the address tells, not where it lies. */
-export const isControlPanel = (address: Pick<Location, 'pathname' | 'search'> = location): boolean =>
-  address.search.includes('panel=true') || fileName(address.pathname).includes('control');
-
-const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+/**
+ * Whether an address is the control panel's. Only its query and the page's own name tell: a folder on the way
+ * to the page may have any name.
+ */
+export function isControlPanel({ pathname, search }: Pick<Location, 'pathname' | 'search'>): boolean {
+  const page = pathname.slice(pathname.lastIndexOf('/') + 1);
+  return search.includes('panel=true') || page.includes('control');
+}

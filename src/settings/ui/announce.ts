@@ -20,6 +20,8 @@ export const announce: { [K in SettingKey]?: (value: SettingValues[K]) => void }
   },
   dictationKey: (key) =>
     report(globalThis.bridge?.saveDictationKey(key), 'Failed to save the dictation hotkey'),
+  activationMode: (mode) => globalThis.bridge?.notifyActivationModeChanged(mode),
+  startMinimized: (minimized) => globalThis.bridge?.notifyStartMinimizedChanged(minimized),
   showDockIcon: (shown) =>
     report(globalThis.bridge?.setShowDockIcon(shown), 'Failed to update macOS Dock visibility'),
   dataRetentionEnabled: () =>

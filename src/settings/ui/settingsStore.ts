@@ -33,6 +33,20 @@ export const storage: Storage | undefined = globalThis.window?.localStorage;
 /** Whether this is no first start. Earlier versions' settings are put in order before the store reads them. */
 export const hadTranscriptionSettings = storage !== undefined && runLoadSteps(storage);
 
+const setterName = (key: string) => `set${key.charAt(0).toUpperCase()}${key.slice(1)}`;
+
+const calendarState = (accounts: GoogleCalendarAccount[]) => ({
+  gcalAccounts: accounts,
+  gcalConnected: accounts.length > 0,
+  gcalEmail: accounts[0]?.email ?? '',
+});
+
+/** A value with what follows from it. */
+export const stateWith = <K extends SettingKey>(key: K, value: SettingValues[K]): Partial<SettingsState> =>
+  key === 'gcalAccounts'
+    ? calendarState(value as GoogleCalendarAccount[])
+    : ({ [key]: value } as Partial<SettingsState>);
+
 /** Each window has its own store; `startupSync.ts` keeps them and the main process in step. */
 export const useSettingsStore = create<SettingsState>()((set, get) => {
   function setValue<K extends SettingKey>(key: K, given: SettingValues[K]) {
@@ -100,17 +114,3 @@ export function writeSettingsBatch(changes: Partial<SettingValues>): void {
   for (const [key, value] of Object.entries(changes)) storage?.setItem(key, toStoredText(value));
   if (Object.keys(changes).length > 0) useSettingsStore.setState(changes);
 }
-
-/** A value with what follows from it. */
-export const stateWith = <K extends SettingKey>(key: K, value: SettingValues[K]): Partial<SettingsState> =>
-  key === 'gcalAccounts'
-    ? calendarState(value as GoogleCalendarAccount[])
-    : ({ [key]: value } as Partial<SettingsState>);
-
-const calendarState = (accounts: GoogleCalendarAccount[]) => ({
-  gcalAccounts: accounts,
-  gcalConnected: accounts.length > 0,
-  gcalEmail: accounts[0]?.email ?? '',
-});
-
-const setterName = (key: string) => `set${key.charAt(0).toUpperCase()}${key.slice(1)}`;

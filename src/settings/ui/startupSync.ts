@@ -62,6 +62,7 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
       const { activationMode } = getSettings();
       writeForcedPreferences(storage);
       await bridge.saveActivationMode(activationMode);
+      bridge.notifyActivationModeChanged(activationMode);
       writeSettingsBatch({ showDockIcon: (await bridge.getShowDockIcon()) ?? true });
     },
   ],

@@ -1,0 +1,38 @@
+import { CircleCheck, Info, LoaderCircle, OctagonX, TriangleAlert } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import { Toaster, type ToasterProps } from 'sonner';
+import { useTheme } from './useTheme.ts';
+
+const size = 16;
+
+const icons = {
+  success: <CircleCheck size={size} />,
+  info: <Info size={size} />,
+  warning: <TriangleAlert size={size} />,
+  error: <OctagonX size={size} />,
+  loading: <LoaderCircle size={size} className="turning" />,
+};
+
+const colours = {
+  '--normal-bg': 'var(--popover)',
+  '--normal-text': 'var(--popover-foreground)',
+  '--normal-border': 'var(--border)',
+  '--border-radius': 'var(--radius)',
+} as CSSProperties;
+
+/** Where the control panel's short notices appear; the other windows have none. */
+export function AppToaster(options: ToasterProps) {
+  const { theme } = useTheme();
+  return (
+    <Toaster
+      theme={theme === 'auto' ? 'system' : theme}
+      className="toaster group"
+      position="bottom-right"
+      closeButton
+      richColors
+      icons={icons}
+      style={colours}
+      {...options}
+    />
+  );
+}

@@ -1,0 +1,89 @@
+import { Check, Minus, TriangleAlert, X } from 'lucide-react';
+import { type RefObject, useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import logo from '../../../resources/icons/icon.svg';
+import { getCachedPlatform } from '../../base/ui/platform.ts';
+import { Spinner } from '../../kit/ui/Spinner.tsx';
+import { useZovududeAppleSkin } from '../../kit/ui/useZovududeAppleSkin.ts';
+import { isCorvenaModelReady } from '../../speech/common/corvenaSidecarStatus.ts';
+import { useCorvenaSidecarStatus } from '../../speech/ui/useCorvenaSidecarStatus.ts';
+import './controlPanel.css';
+
+const WIDTH = 500;
+
+export function ControlPanel() {
+  useZovududeAppleSkin();
+  const root = useRef<HTMLElement>(null);
+  useWindowFit(root);
+  return (
+    <main className="control-panel" ref={root}>
+      <div className="zovudude-window-drag-layer" aria-hidden="true" />
+      {getCachedPlatform() !== 'darwin' && <WindowControls />}
+      <img className="control-panel-logo" src={logo} alt="" width={88} height={88} draggable={false} />
+      <h1>Vorlen</h1>
+      <EngineStatus />
+    </main>
+  );
+}
+
+function WindowControls() {
+  const { t } = useTranslation();
+  const minimize = t('windowControls.minimize');
+  const close = t('windowControls.close');
+  return (
+    <div className="window-controls">
+      <button type="button" title={minimize} aria-label={minimize} onClick={() => bridge.windowMinimize()}>
+        <Minus size={16} />
+      </button>
+      <button type="button" title={close} aria-label={close} onClick={() => bridge.windowClose()}>
+        <X size={16} />
+      </button>
+    </div>
+  );
+}
+
+/** In one line, until there are settings to show. */
+function EngineStatus() {
+  const { status, restart, isRestarting } = useCorvenaSidecarStatus();
+  if (isCorvenaModelReady(status)) {
+    return (
+      <p className="engine-status">
+        <Check className="engine-ready" size={20} />
+        Распознавание готово к работе
+      </p>
+    );
+  }
+  if (status?.healthStatus === 'error' && !isRestarting) {
+    return (
+      <p className="engine-status" title={status.healthDetail ?? undefined}>
+        <TriangleAlert className="engine-failed" size={20} />
+        Модель распознавания не загрузилась
+        <button className="engine-retry" type="button" onClick={restart}>
+          Повторить
+        </button>
+      </p>
+    );
+  }
+  return (
+    <p className="engine-status">
+      <Spinner size={20} />
+      {status?.modelStage === 'downloading'
+        ? `Загружаем модель распознавания: ${status.modelProgress ?? 0} %`
+        : 'Готовим модель распознавания…'}
+    </p>
+  );
+}
+
+/** Keeps the window as high as what it shows. */
+function useWindowFit(root: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const element = root.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => {
+      const height = Math.ceil(element.getBoundingClientRect().height);
+      void globalThis.bridge?.resizeControlPanelToContent(height, WIDTH);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [root]);
+}
