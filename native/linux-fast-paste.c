@@ -1,0 +1,175 @@
+// libraries: x11 xtst
+//
+// Sends one synthetic keystroke to the focused window and ends.
+//
+//   linux-fast-paste [--window ID] [KEYS]      through the X server
+//   linux-fast-paste --uinput [KEYS]           through a virtual keyboard of the kernel
+//   linux-fast-paste --portal …                not built in: exit code 5
+//   linux-fast-paste --media-play-pause
+//
+// KEYS: --terminal is Ctrl+Shift+V, --shift-insert is Shift+Insert, nothing is Ctrl+V.
+// Exit code 0: sent. Anything else: standard error says why.
+
+#include <X11/XF86keysym.h>
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <linux/uinput.h>
+#include <stdbool.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <time.h>
+#include <unistd.h>
+
+enum { NO_PORTAL = 5, MOST_KEYS = 3 };
+
+// One key in both worlds: the kernel's code, and what it writes in the X server's layout.
+typedef struct {
+  int code;
+  KeySym symbol;
+} Key;
+
+static const Key CTRL = {KEY_LEFTCTRL, XK_Control_L};
+static const Key SHIFT = {KEY_LEFTSHIFT, XK_Shift_L};
+static const Key INSERT = {KEY_INSERT, XK_Insert};
+static const Key V = {KEY_V, XK_v};
+static const Key PLAY = {KEY_PLAYPAUSE, XF86XK_AudioPlay};
+
+// The kernel's codes lie eight below the X server's.
+static const int X_CODE_OFFSET = 8;
+
+static void pause_ms(long ms) {
+  struct timespec time = {ms / 1000, ms % 1000 * 1000000};
+  nanosleep(&time, NULL);
+}
+
+static int fail(const char *why) {
+  fprintf(stderr, "%s\n", why);
+  return 1;
+}
+
+// A layout without Latin letters (Russian alone, say) has no "v": the key in its place is meant.
+static KeyCode x_code(Display *display, Key key) {
+  KeyCode code = XKeysymToKeycode(display, key.symbol);
+  return code ? code : (KeyCode)(key.code + X_CODE_OFFSET);
+}
+
+static Window active_window(Display *display) {
+  Atom type;
+  int format;
+  unsigned long count, left;
+  unsigned char *data = NULL;
+  Window window = None;
+  Atom property = XInternAtom(display, "_NET_ACTIVE_WINDOW", False);
+  if (XGetWindowProperty(display, DefaultRootWindow(display), property, 0, 1, False, XA_WINDOW, &type, &format,
+                         &count, &left, &data) == Success &&
+      data) {
+    if (count == 1) window = *(Window *)data;
+    XFree(data);
+  }
+  return window;
+}
+
+// Asks the window manager for the focus, as a task bar would, and waits until it has arrived.
+static void activate(Display *display, Window window) {
+  if (active_window(display) == window) return;
+  XEvent event = {0};
+  event.xclient.type = ClientMessage;
+  event.xclient.window = window;
+  event.xclient.message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False);
+  event.xclient.format = 32;
+  event.xclient.data.l[0] = 2;
+  XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
+  XFlush(display);
+  for (int tries = 0; tries < 50 && active_window(display) != window; tries++) pause_ms(10);
+}
+
+// A modifier of the dictation key may still be down and would turn the keystroke into another one.
+static void release_modifiers(Display *display) {
+  char down[32];
+  XQueryKeymap(display, down);
+  XModifierKeymap *modifiers = XGetModifierMapping(display);
+  int locks = LockMapIndex * modifiers->max_keypermod;
+  for (int i = 0; i < 8 * modifiers->max_keypermod; i++) {
+    KeyCode code = modifiers->modifiermap[i];
+    bool is_lock = i >= locks && i < locks + modifiers->max_keypermod;
+    if (code && !is_lock && down[code / 8] & (1 << code % 8)) XTestFakeKeyEvent(display, code, False, CurrentTime);
+  }
+  XFreeModifiermap(modifiers);
+}
+
+static int send_through_x(const Key *keys, int count, Window window) {
+  Display *display = XOpenDisplay(NULL);
+  if (!display) return fail("No X server answers");
+  int unused;
+  if (!XTestQueryExtension(display, &unused, &unused, &unused, &unused)) return fail("The X server has no XTEST");
+
+  if (window != None) activate(display, window);
+  release_modifiers(display);
+  for (int i = 0; i < count; i++) XTestFakeKeyEvent(display, x_code(display, keys[i]), True, CurrentTime);
+  for (int i = count - 1; i >= 0; i--) XTestFakeKeyEvent(display, x_code(display, keys[i]), False, CurrentTime);
+  XSync(display, False);
+  XCloseDisplay(display);
+  return 0;
+}
+
+static bool emit(int device, int type, int code, int value) {
+  struct input_event event = {.type = type, .code = code, .value = value};
+  return write(device, &event, sizeof event) == sizeof event;
+}
+
+static int send_through_kernel(const Key *keys, int count) {
+  int device = open("/dev/uinput", O_WRONLY | O_NONBLOCK);
+  if (device < 0) {
+    fprintf(stderr, "/dev/uinput: %s\n", strerror(errno));
+    return 1;
+  }
+  struct uinput_setup setup = {.id = {.bustype = BUS_VIRTUAL}, .name = "Vorlen paste"};
+  bool made = ioctl(device, UI_SET_EVBIT, EV_KEY) == 0;
+  for (int i = 0; i < count; i++) made = made && ioctl(device, UI_SET_KEYBIT, keys[i].code) == 0;
+  made = made && ioctl(device, UI_DEV_SETUP, &setup) == 0 && ioctl(device, UI_DEV_CREATE) == 0;
+  if (!made) return fail("No virtual keyboard could be made");
+
+  // The compositor opens a new keyboard at its own pace; what comes earlier is lost.
+  pause_ms(150);
+  bool sent = true;
+  for (int i = 0; i < count; i++) sent = sent && emit(device, EV_KEY, keys[i].code, 1) && emit(device, EV_SYN, 0, 0);
+  for (int i = count - 1; i >= 0; i--) {
+    sent = sent && emit(device, EV_KEY, keys[i].code, 0) && emit(device, EV_SYN, 0, 0);
+  }
+  pause_ms(50);
+  ioctl(device, UI_DEV_DESTROY);
+  close(device);
+  return sent ? 0 : fail("The virtual keyboard took no keys");
+}
+
+int main(int argc, char **argv) {
+  Key keys[MOST_KEYS] = {CTRL, V};
+  int count = 2;
+  bool through_kernel = false;
+  Window window = None;
+
+  for (int i = 1; i < argc; i++) {
+    if (!strcmp(argv[i], "--terminal")) {
+      keys[1] = SHIFT, keys[2] = V, count = 3;
+    } else if (!strcmp(argv[i], "--shift-insert")) {
+      keys[0] = SHIFT, keys[1] = INSERT;
+    } else if (!strcmp(argv[i], "--media-play-pause")) {
+      keys[0] = PLAY, count = 1;
+    } else if (!strcmp(argv[i], "--uinput")) {
+      through_kernel = true;
+    } else if (!strcmp(argv[i], "--portal")) {
+      return NO_PORTAL;
+    } else if (!strcmp(argv[i], "--window") && i + 1 < argc) {
+      window = strtoul(argv[++i], NULL, 10);
+    } else {
+      fprintf(stderr, "Unknown argument: %s\n", argv[i]);
+      return 2;
+    }
+  }
+  return through_kernel ? send_through_kernel(keys, count) : send_through_x(keys, count, window);
+}

@@ -1,0 +1,112 @@
+import type { ShellClipboard, ShellPage } from '../shell/contract.ts';
+import type { LinuxSessionInfo } from './linuxSession.ts';
+import type { PasteTools } from './pasteTools.ts';
+import { runTool } from './runTool.ts';
+
+/** What survives a paste: a picture, formatted text with its plain form, or plain text. */
+export type SavedClipboard =
+  | { type: 'image'; data: Uint8Array }
+  | { type: 'html'; text: string; html: string }
+  | { type: 'text'; data: string };
+
+const TOOL_LIMIT_MS = 200;
+const WL_COPY_LIMIT_MS = 50;
+
+/**
+ * The two places a text can be pasted from on Linux: the clipboard and the primary selection. Under Wayland the
+ * desktop's own tools come first, since the shell runs through XWayland and reaches only that side.
+ */
+export class ClipboardContent {
+  readonly #clipboard: ShellClipboard;
+  readonly #tools: PasteTools;
+  readonly #session: () => LinuxSessionInfo;
+  readonly #env: NodeJS.ProcessEnv;
+
+  constructor(
+    clipboard: ShellClipboard,
+    tools: PasteTools,
+    session: () => LinuxSessionInfo,
+    env = process.env,
+  ) {
+    this.#clipboard = clipboard;
+    this.#tools = tools;
+    this.#session = session;
+    this.#env = env;
+  }
+
+  readText(): Promise<string> {
+    return this.#clipboard.readText();
+  }
+
+  /** `page` is the window that asked: its own clipboard is the last resort under Wayland. */
+  async writeText(text: string, page?: ShellPage): Promise<void> {
+    const session = this.#session();
+    if (session.isWayland) {
+      const written = session.isKde
+        ? await this.#writeByXTool('clipboard', text)
+        : await this.#run('wl-copy', ['--', text], WL_COPY_LIMIT_MS);
+      if (!written && !session.isKde && page) {
+        page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`).catch(() => {});
+      }
+    }
+    await this.#clipboard.write({ text });
+  }
+
+  async readPrimary(): Promise<string | undefined> {
+    const readers: [string, string[]][] = [
+      ...(this.#session().isWayland
+        ? [['wl-paste', ['--primary', '--no-newline']] as [string, string[]]]
+        : []),
+      ['xclip', ['-selection', 'primary', '-o']],
+      ['xsel', ['--primary', '--output']],
+    ];
+    for (const [command, args] of readers) {
+      if (!this.#tools.commandExists(command)) continue;
+      try {
+        return await runTool(command, args, { limitMs: TOOL_LIMIT_MS, env: this.#env });
+      } catch {
+        // An empty selection fails as well; the next way tells.
+      }
+    }
+    return this.#clipboard.readText('primary').catch(() => undefined);
+  }
+
+  async writePrimary(text: string): Promise<void> {
+    const written =
+      (this.#session().isWayland &&
+        (await this.#run('wl-copy', ['--primary', '--', text], WL_COPY_LIMIT_MS))) ||
+      (await this.#writeByXTool('primary', text));
+    if (!written) await this.#clipboard.write({ text }, 'primary').catch(() => {});
+  }
+
+  async save(): Promise<SavedClipboard> {
+    const formats = await this.#clipboard.formats();
+    if (formats.some((format) => format.startsWith('image/'))) {
+      return { type: 'image', data: (await this.#clipboard.readImage()) ?? new Uint8Array() };
+    }
+    const text = await this.#clipboard.readText();
+    if (formats.includes('text/html')) return { type: 'html', text, html: await this.#clipboard.readHtml() };
+    return { type: 'text', data: text };
+  }
+
+  async restore(saved: SavedClipboard, page?: ShellPage): Promise<void> {
+    if (saved.type === 'text') await this.writeText(saved.data, page);
+    else if (saved.type === 'html') await this.#clipboard.write({ text: saved.text, html: saved.html });
+    else if (saved.data.length > 0) await this.#clipboard.write({ image: saved.data });
+  }
+
+  async #writeByXTool(selection: 'clipboard' | 'primary', text: string): Promise<boolean> {
+    return (
+      (await this.#run('xclip', ['-selection', selection], TOOL_LIMIT_MS, text)) ||
+      (await this.#run('xsel', [`--${selection}`, '--input'], TOOL_LIMIT_MS, text))
+    );
+  }
+
+  async #run(command: string, args: string[], limitMs: number, input?: string): Promise<boolean> {
+    if (!this.#tools.commandExists(command)) return false;
+    return runTool(command, args, { limitMs, input: input ?? '', env: this.#env }).then(
+      () => true,
+      () => false,
+    );
+  }
+}

@@ -1,0 +1,172 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { ClipboardContent } from '../shell/contract.ts';
+import { createFakeShell } from '../shell/fake.ts';
+import { ClipboardManager } from './clipboardManager.ts';
+import { PasteTools } from './pasteTools.ts';
+
+// Programs that write down how they were called, and end as the test wants.
+let folder: string;
+let log: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vorlen-paste-'));
+  log = join(folder, 'log');
+  writeFileSync(log, '');
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+interface StandIns {
+  /** Each program with what it does after its call is noted. */
+  programs: Record<string, string>;
+  env?: NodeJS.ProcessEnv;
+}
+
+function machine({ programs, env = {} }: StandIns) {
+  for (const [name, script] of Object.entries(programs)) {
+    writeFileSync(join(folder, name), `#!/bin/sh\necho "${name} $*" >> ${log}\n${script}\n`);
+    chmodSync(join(folder, name), 0o755);
+  }
+  const fullEnv = { ...env, PATH: folder };
+  const helper = 'linux-fast-paste';
+  const tools = new PasteTools(fullEnv, () => (helper in programs ? join(folder, helper) : undefined));
+  const { calls, clipboard } = createFakeShell();
+  return { calls, clipboard, manager: new ClipboardManager(clipboard, fullEnv, tools) };
+}
+
+/** The calls that send something, without the questions asked before. */
+const sent = () =>
+  readFileSync(log, 'utf8')
+    .split('\n')
+    .filter((line) => line && !/^(xdotool get|hyprctl|pidof|ydotool help)/.test(line));
+
+const xterm = 'case "$1" in getactivewindow) echo 42;; getwindowclassname) echo XTerm;; *) exit 0;; esac';
+const editor = xterm.replace('XTerm', 'Mousepad');
+const kitty = xterm.replace('XTerm', 'kitty');
+const konsole = xterm.replace('XTerm', 'org.kde.konsole');
+const wayland = { XDG_SESSION_TYPE: 'wayland' };
+const sway = { ...wayland, SWAYSOCK: '/run/sway', DISPLAY: ':0' };
+const gnome = { ...wayland, XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', DISPLAY: ':0' };
+
+describe('the way a paste takes', () => {
+  test.each<[string, StandIns, string[], string]>([
+    [
+      'our helper sends the key to the focused window',
+      { programs: { xdotool: editor, 'linux-fast-paste': '' } },
+      ['linux-fast-paste --window 42'],
+      'xtest',
+    ],
+    [
+      'a terminal pastes by another key',
+      { programs: { xdotool: kitty, 'linux-fast-paste': '' } },
+      ['linux-fast-paste --window 42 --terminal'],
+      'xtest',
+    ],
+    [
+      'xterm knows only Shift+Insert',
+      { programs: { xdotool: xterm, 'linux-fast-paste': '' } },
+      ['linux-fast-paste --window 42 --shift-insert'],
+      'xtest',
+    ],
+    [
+      'Konsole is left to xdotool',
+      { programs: { xdotool: konsole, 'linux-fast-paste': '' } },
+      ['xdotool windowactivate --sync 42 key shift+Insert'],
+      'xdotool',
+    ],
+    [
+      'a Wayland window that tells nothing gets the key that works in terminals too',
+      { programs: { wtype: '' }, env: sway },
+      ['wtype -M shift -k Insert -m shift'],
+      'wtype',
+    ],
+    [
+      'a virtual keyboard that fails leads to the X side, then to the tools',
+      {
+        programs: { xdotool: editor, 'linux-fast-paste': 'exit 1', ydotool: 'echo bakers', pidof: 'echo 7' },
+        env: gnome,
+      },
+      ['linux-fast-paste --uinput', 'linux-fast-paste --window 42', 'ydotool key 29:1 47:1 47:0 29:0'],
+      'ydotool',
+    ],
+  ])('%s', async (_, standIns, calls, method) => {
+    const { manager } = machine(standIns);
+    expect(await manager.pasteText('Привет')).toMatchObject({
+      method,
+      inserted: true,
+      reason: 'sent-unverified',
+    });
+    expect(sent()).toEqual(calls);
+  });
+});
+
+test('typed into a terminal as the last resort, a text runs no command', async () => {
+  const { manager } = machine({
+    programs: { xdotool: `case "$*" in *" key "*) exit 1;; esac\n${kitty}` },
+  });
+  expect((await manager.pasteText('-rf\nls')).method).toBe('xdotool-type');
+  expect(sent().at(-1)).toBe('xdotool windowactivate --sync 42 type --clearmodifiers -- -rf ls');
+});
+
+test('without any tool the text waits on the clipboard and the message says what to do', async () => {
+  const { clipboard, manager } = machine({ programs: {} });
+  await clipboard.write({ text: 'before' });
+  await expect(manager.pasteText('the text')).rejects.toMatchObject({
+    code: 'PASTE_SIMULATION_FAILED',
+    message:
+      'Clipboard copied, but paste simulation failed on X11. Please install xdotool or paste manually with Ctrl+V.',
+  });
+  await pause(250);
+  expect(await clipboard.readText()).toBe('the text');
+  expect(await clipboard.readText('primary')).toBe('the text');
+});
+
+test('a tool that hangs is given up, and the message names it', async () => {
+  const { manager } = machine({ programs: { xdotool: 'case "$*" in *key*) while :; do :; done;; esac' } });
+  await expect(manager.pasteText('x')).rejects.toThrow(
+    /Attempted tools: xdotool \(Paste with xdotool timed out\)/,
+  );
+});
+
+test('of two quick pastes the second waits until the clipboard holds again what the user had', async () => {
+  const { calls, clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });
+  await clipboard.write({ text: 'mine' });
+  await Promise.all([manager.pasteText('one'), manager.pasteText('two')]);
+  await pause(300);
+  const written = calls.filter(({ args }) => args[0] && args[1] !== 'primary').map(({ args }) => args[0]);
+  expect(written).toEqual(['mine', 'one', 'mine', 'two', 'mine'].map((text) => ({ text })));
+});
+
+test('a failed paste lets the next one go on at once', async () => {
+  const { manager } = machine({
+    programs: { 'linux-fast-paste': `[ -e ${folder}/tried ] || { : > ${folder}/tried; exit 1; }` },
+  });
+  const first = manager.pasteText('one');
+  const second = manager.pasteText('two');
+  await expect(first).rejects.toThrow('paste simulation failed');
+  expect((await second).method).toBe('xtest');
+});
+
+test.each<[string, ClipboardContent]>([
+  ['a picture', { image: new Uint8Array([1, 2, 3]) }],
+  ['formatted text', { text: 'bold', html: '<b>bold</b>' }],
+  ['nothing', {}],
+])('%s is on the clipboard again afterwards', async (_, before) => {
+  const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });
+  await clipboard.write(before);
+  await manager.pasteText('the text');
+  await pause(300);
+  expect(await clipboard.readText()).toBe(before.text ?? '');
+  expect(await clipboard.readHtml()).toBe(before.html ?? '');
+  expect(await clipboard.readImage()).toEqual(before.image);
+});
+
+test('asked to keep the text, it stays', async () => {
+  const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });
+  await clipboard.write({ text: 'before' });
+  await manager.pasteText('the text', { restoreClipboard: false });
+  await pause(300);
+  expect(await clipboard.readText()).toBe('the text');
+});

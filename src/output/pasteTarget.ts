@@ -1,0 +1,177 @@
+import { unlinkSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { debugLogger } from '../base/debugLogger.ts';
+import type { LinuxSessionInfo } from './linuxSession.ts';
+import type { PasteTools } from './pasteTools.ts';
+import { askTool } from './runTool.ts';
+
+/** What is known of the window that will get the paste. */
+export interface PasteTarget {
+  /** An X11 window id in decimal. */
+  windowId?: string;
+  inTerminal: boolean;
+  isKonsole: boolean;
+  /** Terminals without Ctrl+Shift+V: only Shift+Insert pastes there. */
+  needsShiftInsert: boolean;
+  /** No window told its class or program. */
+  isUnknown: boolean;
+}
+
+// An entry counts wherever it stands in a name.
+const TERMINAL_CLASSES = [
+  'konsole',
+  'gnome-terminal',
+  'terminal',
+  'kitty',
+  'alacritty',
+  'terminator',
+  'xterm',
+  'urxvt',
+  'rxvt',
+  'tilix',
+  'terminology',
+  'wezterm',
+  'foot',
+  'st',
+  'yakuake',
+  'ghostty',
+  'guake',
+  'tilda',
+  'hyper',
+  'tabby',
+  'sakura',
+  'warp',
+  'termius',
+  'waveterm',
+];
+const SHIFT_INSERT_TERMINALS = ['konsole', 'xterm', 'rxvt'];
+
+/** From the lower-case names that a window gives of itself: its class and its program. */
+export function classifyTarget(signals: string[]): Omit<PasteTarget, 'windowId'> {
+  const has = (names: string[]) => signals.some((signal) => names.some((name) => signal.includes(name)));
+  return {
+    inTerminal: has(TERMINAL_CLASSES),
+    isKonsole: has(['konsole']),
+    needsShiftInsert: has(SHIFT_INSERT_TERMINALS),
+    isUnknown: signals.length === 0,
+  };
+}
+
+/** Finds out which window has the focus, so that it gets the keystroke it answers to. Never fails. */
+export async function detectPasteTarget(
+  session: LinuxSessionInfo,
+  tools: PasteTools,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<PasteTarget> {
+  const ask = (command: string, ...args: string[]) => askTool(command, args, { limitMs: 1000, env });
+
+  const canAskX = tools.commandExists('xdotool') && (!session.isWayland || session.xwaylandAvailable);
+  const windowId = canAskX ? await ask('xdotool', 'getactivewindow') : undefined;
+  const window = windowId ? [windowId] : [];
+  const [xClass, program] = canAskX
+    ? await Promise.all([
+        ask('xdotool', ...(windowId ? [] : ['getactivewindow']), 'getwindowclassname', ...window),
+        ask('xdotool', ...(windowId ? [] : ['getactivewindow']), 'getwindowpid', ...window).then(programName),
+      ])
+    : [];
+
+  const windowClass =
+    xClass ||
+    (session.isKde && (await kdeWindowClass(tools, ask))) ||
+    (session.isHyprland &&
+      tools.commandExists('hyprctl') &&
+      hyprlandClass(await ask('hyprctl', 'activewindow', '-j')));
+  const signals = [windowClass, program].filter(
+    (name) => typeof name === 'string' && name !== '',
+  ) as string[];
+  return { windowId, ...classifyTarget(signals.map((name) => name.toLowerCase())) };
+}
+
+async function programName(pid: string | undefined): Promise<string | undefined> {
+  const id = Number.parseInt(pid ?? '', 10);
+  if (!(id > 0)) return undefined;
+  const name = await readFile(`/proc/${id}/comm`, 'utf8').catch(() => '');
+  return name.trim() || undefined;
+}
+
+function hyprlandClass(answer: string | undefined): string | undefined {
+  try {
+    const window: unknown = JSON.parse(answer ?? '{}');
+    const name = (window as { class?: unknown } | null)?.class;
+    return typeof name === 'string' ? name : undefined;
+  } catch (error) {
+    debugLogger.warn('hyprctl gave no window', { error }, 'clipboard');
+    return undefined;
+  }
+}
+
+type Ask = (command: string, ...args: string[]) => Promise<string | undefined>;
+
+async function kdeWindowClass(tools: PasteTools, ask: Ask): Promise<string | undefined> {
+  if (tools.commandExists('kdotool')) {
+    const id = await ask('kdotool', 'getactivewindow');
+    const name = id && (await ask('kdotool', 'getwindowclassname', id));
+    if (name) return name;
+  }
+  const qdbus = ['qdbus6', 'qdbus'].find((command) => tools.commandExists(command));
+  return qdbus && kwinWindowClass((...args) => ask(qdbus, 'org.kde.KWin', ...args), ask);
+}
+
+const KWIN_MARKER = `HV_CLASS_${process.pid}`;
+let kwinScript: Promise<string> | undefined;
+
+/** KWin tells the active window only to scripts of its own, and a script can only speak to the journal. */
+async function kwinWindowClass(kwin: (...args: string[]) => Promise<string | undefined>, ask: Ask) {
+  try {
+    kwinScript ??= writeKwinScript();
+    const script = await kwin('/Scripting', 'loadScript', await kwinScript);
+    if (!script) return undefined;
+    try {
+      await kwin(`/Scripting/Script${script}`, 'run');
+      await pause(30);
+      const newest = [
+        '--identifier=kwin_wayland_wrapper',
+        '--since=3 seconds ago',
+        '-n',
+        '5',
+        '--no-pager',
+        '-o',
+        'cat',
+      ];
+      return (
+        classInJournal(await ask('journalctl', '--user', ...newest)) ??
+        classInJournal(await ask('journalctl', ...newest))
+      );
+    } finally {
+      await kwin(`/Scripting/Script${script}`, 'stop');
+    }
+  } catch (error) {
+    debugLogger.warn('KWin could not be asked for the active window', { error }, 'clipboard');
+    return undefined;
+  }
+}
+
+/** The desktop runs this file, so nobody else may have made it: it is created new, for us alone. */
+async function writeKwinScript(): Promise<string> {
+  const path = join(tmpdir(), `kwin-active-class-${process.pid}.js`);
+  const statement = `print("${KWIN_MARKER}:" + (workspace.activeWindow ? workspace.activeWindow.resourceClass : ""));\n`;
+  await writeFile(path, statement, { flag: 'wx', mode: 0o600 });
+  process.once('exit', () => {
+    try {
+      unlinkSync(path);
+    } catch {
+      // Gone already.
+    }
+  });
+  return path;
+}
+
+function classInJournal(lines: string | undefined): string | undefined {
+  return lines
+    ?.split('\n')
+    .map((line) => line.split(`${KWIN_MARKER}:`)[1]?.trim())
+    .findLast(Boolean);
+}

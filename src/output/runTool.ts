@@ -1,0 +1,66 @@
+import { spawn } from 'node:child_process';
+import { killProcess } from '../base/processUtils.ts';
+
+export interface ToolOptions {
+  limitMs: number;
+  /** Written to the tool's standard input. */
+  input?: string;
+  /** How a passed time limit names what took too long; default: the tool. */
+  what?: string;
+  env?: NodeJS.ProcessEnv;
+}
+
+/**
+ * Runs an outside program and gives what it printed; fails with a text for people when it can't be started,
+ * exits with another code than 0 or outlives its limit.
+ *
+ * With `input` the output isn't read: clipboard tools leave a child behind that serves the selection and keeps
+ * the output open for as long.
+ */
+export function runTool(command: string, args: string[], options: ToolOptions): Promise<string> {
+  const { limitMs, input, what = command, env } = options;
+  return new Promise((resolve, reject) => {
+    const output = input === undefined ? 'pipe' : 'ignore';
+    const child = spawn(command, args, {
+      env,
+      stdio: [input === undefined ? 'ignore' : 'pipe', output, output],
+    });
+    let printed = '';
+    let complaint = '';
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+      printed += text;
+    });
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      complaint += text;
+    });
+
+    const limit = setTimeout(() => {
+      reject(new Error(`${what} timed out`));
+      killProcess(child, 'SIGKILL');
+    }, limitMs);
+    child.once('error', (error) => {
+      clearTimeout(limit);
+      reject(error);
+    });
+    child.once('close', (code) => {
+      clearTimeout(limit);
+      if (code === 0) return resolve(printed);
+      const reason = complaint.trim();
+      reject(new Error(`${command} exited with code ${code}${reason && `: ${reason}`}`));
+    });
+
+    // A tool that ends without reading closes the pipe; its exit code tells the rest.
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+  });
+}
+
+/** What a probe learns from a tool: its trimmed output, or nothing when it can't tell. */
+export async function askTool(
+  command: string,
+  args: string[],
+  options: ToolOptions,
+): Promise<string | undefined> {
+  const printed = await runTool(command, args, options).catch(() => '');
+  return printed.trim() || undefined;
+}
