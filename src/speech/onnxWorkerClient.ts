@@ -51,12 +51,13 @@ interface Pending {
  */
 export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   readonly #startProcess: (env: NodeJS.ProcessEnv) => ChildProcess;
-  #app?: ShellApp;
+  #app?: Pick<ShellApp, 'getFolder'>;
   #child: ChildProcess | null = null;
   #starting: Promise<ChildProcess> | null = null;
   readonly #pending = new Map<number, Pending>();
   /** The loads to repeat in a new worker. */
   readonly #loads = new Map<LoadMethod, object>();
+  #reloading: Promise<unknown> | null = null;
   #nextRequestId = 1;
   #crashCount = 0;
   #respawnTimer: NodeJS.Timeout | null = null;
@@ -68,7 +69,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
     this.#startProcess = startProcess;
   }
 
-  /** Tells where the worker's log belongs; without an application it writes none. */
+  /** Tells where the worker's log and compiled code belong; without an application it keeps neither. */
   attach(app: ShellApp): void {
     this.#app = app;
   }
@@ -78,21 +79,18 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
     payload: WorkerMethods[M]['payload'],
     { timeoutMs = REQUEST_TIMEOUT_MS }: { timeoutMs?: number } = {},
   ): Promise<WorkerMethods[M]['result']> {
-    // What was unloaded stays so, even when the worker isn't there to be told.
-    if (method === 'corvena.unload') this.#loads.delete('corvena.load');
+    if (method === 'corvena.unload') {
+      // What was unloaded stays so, even when the worker isn't there to be told or is just loading it again.
+      this.#loads.delete('corvena.load');
+      await this.#reloading;
+    }
     this.#refuse();
     if (this.#pending.size >= MAX_PENDING_REQUESTS) this.#evictOldest();
     const child = await this.#start();
     this.#refuse();
-    if (!isLoad(method)) return this.#post(child, method, payload, timeoutMs);
-
-    this.#loads.set(method, payload);
-    try {
-      return await this.#post(child, method, payload, timeoutMs);
-    } catch (error) {
-      this.#loads.delete(method);
-      throw error;
-    }
+    const result = await this.#post(child, method, payload, timeoutMs);
+    if (isLoad(method)) this.#loads.set(method, payload);
+    return result;
   }
 
   /** Ends when the worker has. */
@@ -129,9 +127,17 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   async #spawn(): Promise<ChildProcess> {
-    const env = { ...process.env };
-    if (this.#app)
-      env.HALVORA_ONNX_WORKER_LOG = join(this.#app.getFolder('userData'), 'logs', 'onnx-worker.log');
+    const env: NodeJS.ProcessEnv = {
+      ...process.env,
+      // Large blocks go back to the system when they are freed; glibc would keep them for the next recording.
+      MALLOC_MMAP_THRESHOLD_: '262144',
+    };
+    if (this.#app) {
+      const userData = this.#app.getFolder('userData');
+      env.HALVORA_ONNX_WORKER_LOG = join(userData, 'logs', 'onnx-worker.log');
+      // Saves the worker from holding the TypeScript compiler.
+      env.NODE_COMPILE_CACHE = join(userData, 'compile-cache');
+    }
     const child = this.#startProcess(env);
     for (const output of [child.stdout, child.stderr]) {
       if (!output) continue;
@@ -151,17 +157,18 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   #reloadModels(child: ChildProcess): void {
-    for (const [method, payload] of this.#loads) {
-      this.#post(child, method, payload as never, RELOAD_TIMEOUT_MS).then(
-        () => this.emit('restored', modelOf(method)),
-        (error) => {
-          // After one more crash the next worker tries again.
-          if (error instanceof WorkerCrashedError) return;
-          this.#loads.delete(method);
-          this.emit('abandoned', modelOf(method), error);
-        },
-      );
-    }
+    const reloads = Array.from(this.#loads, async ([method, payload]) => {
+      try {
+        await this.#post(child, method, payload as never, RELOAD_TIMEOUT_MS);
+        this.emit('restored', modelOf(method));
+      } catch (error) {
+        // After one more crash the next worker tries again.
+        if (error instanceof WorkerCrashedError) return;
+        this.#loads.delete(method);
+        this.emit('abandoned', modelOf(method), error as Error);
+      }
+    });
+    this.#reloading = Promise.all(reloads);
   }
 
   #post<M extends WorkerMethod>(
