@@ -130,7 +130,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
     const env: NodeJS.ProcessEnv = {
       ...process.env,
       // Large blocks go back to the system when they are freed; glibc would keep them for the next recording.
-      MALLOC_MMAP_THRESHOLD_: '262144',
+      MALLOC_MMAP_THRESHOLD_: '65536',
     };
     if (this.#app) {
       const userData = this.#app.getFolder('userData');

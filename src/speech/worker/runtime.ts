@@ -21,5 +21,10 @@ export function onnxRuntime(): Promise<OnnxRuntime> {
 
 export async function openSession(modelPath: string): Promise<InferenceSession> {
   const { InferenceSession } = await onnxRuntime();
-  return InferenceSession.create(modelPath, { intraOpNumThreads, executionMode: 'sequential' });
+  return InferenceSession.create(modelPath, {
+    intraOpNumThreads,
+    executionMode: 'sequential',
+    // An arena would keep the memory of the longest recording for good; without it runs take as long.
+    enableCpuMemArena: false,
+  });
 }

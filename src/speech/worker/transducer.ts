@@ -1,5 +1,5 @@
 // biome-ignore-all lint/style/noNonNullAssertion: the models' contract names every tensor
-import type { InferenceSession, TypedTensor } from 'onnxruntime-node';
+import type { InferenceSession, Tensor } from 'onnxruntime-node';
 import { onnxRuntime } from './runtime.ts';
 
 const CORVENA_PRED_HIDDEN = 320;
@@ -25,34 +25,35 @@ export async function decodeGreedily(
   blank: number,
 ): Promise<number[]> {
   const { Tensor } = await onnxRuntime();
-  const tokens: number[] = [];
-  const silence = () =>
+  const vector = () =>
     new Tensor('float32', new Float32Array(CORVENA_PRED_HIDDEN), [1, 1, CORVENA_PRED_HIDDEN]);
-  let state = { 'h.1': silence(), 'c.1': silence() };
-  // Only a new token changes what the decoder says, so it runs once for each.
-  let written: InferenceSession.ReturnType | null = null;
-  let dec: TypedTensor<'float32'> | null = null;
+  const tokens: number[] = [];
   const frame = new Float32Array(width);
   const enc = new Tensor('float32', frame, [1, width, 1]);
+  const context = vector();
+  const dec = context.reshape([1, CORVENA_PRED_HIDDEN, 1]);
+  // The models write into these again and again: thousands of small results would otherwise pile up.
+  let state = { h: vector(), c: vector() };
+  let nextState = { h: vector(), c: vector() };
+  let scores: Tensor | null = null;
+  // Only a new token changes what the decoder says, so it runs once for each.
+  let isCurrent = false;
 
   for (let t = 0; t < length; t++) {
     for (let d = 0; d < width; d++) frame[d] = values[d * frames + t]!;
     for (let emitted = 0; emitted < CORVENA_MAX_TOKENS_PER_STEP; emitted++) {
-      if (!written || !dec) {
+      if (!isCurrent) {
         const x = new Tensor('int64', [BigInt(tokens.at(-1) ?? blank)], [1, 1]);
-        written = await decoder.run({ x, ...state });
-        dec = (written.dec as TypedTensor<'float32'>).reshape([
-          1,
-          CORVENA_PRED_HIDDEN,
-          1,
-        ]) as TypedTensor<'float32'>;
+        await decoder.run({ x, 'h.1': state.h, 'c.1': state.c }, { dec: context, ...nextState });
+        isCurrent = true;
       }
-      const { joint } = await joiner.run({ enc, dec });
-      const token = corvenaArgmax(joint!.data as Float32Array);
+      const { joint } = await joiner.run({ enc, dec }, { joint: scores });
+      scores = joint as Tensor;
+      const token = corvenaArgmax(scores.data as Float32Array);
       if (token === blank) break;
       tokens.push(token);
-      state = { 'h.1': written.h as TypedTensor<'float32'>, 'c.1': written.c as TypedTensor<'float32'> };
-      written = null;
+      [state, nextState] = [nextState, state];
+      isCurrent = false;
     }
   }
   return tokens;
