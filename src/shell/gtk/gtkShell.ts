@@ -1,4 +1,8 @@
 import type { Shell } from '../contract.ts';
+import { GtkApp } from './gtkApp.ts';
+import { GtkChannels } from './gtkChannels.ts';
+import { GtkScreen } from './gtkScreen.ts';
+import { GtkWindows } from './gtkWindows.ts';
 import { HostConnection } from './hostConnection.ts';
 
 export interface GtkShellOptions {
@@ -7,10 +11,24 @@ export interface GtkShellOptions {
 }
 
 /** The Linux desktop: each member of the shell is a client of the host that `app.start` starts. */
-export function createGtkShell(_options: GtkShellOptions): Shell {
+export function createGtkShell({ pages }: GtkShellOptions): Shell {
   const host = new HostConnection();
-  return {
-    // One line for each service: clipboard: new GtkClipboard(host), …
+  const screen = new GtkScreen(host);
+  const channels = new GtkChannels();
+  const app = new GtkApp(host, pages);
+  const windows = new GtkWindows({
     host,
+    screen,
+    channels,
+    isDeveloper: !app.isPackaged,
+    focused: (window) => app.emit('window-focused', window),
+    allClosed: () => app.emit('all-windows-closed'),
+  });
+  host.on('started', () => windows.reopen());
+  return {
+    app,
+    windows,
+    channels,
+    screen,
   } as unknown as Shell;
 }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Duplex } from 'node:stream';
 import { debugLogger } from '../../base/debugLogger.ts';
+import { frames } from './frames.ts';
 
 export type HostArguments = Record<string, unknown>;
 // biome-ignore lint/suspicious/noExplicitAny: each event has its own payload
@@ -20,6 +21,8 @@ interface Waiting {
 /**
  * The pipe to the desktop host (see `host/pipe.py`). Everything goes out and comes in in order. Arguments go by
  * name; one that is undefined is left out and takes the host's default. The host's None arrives as undefined.
+ *
+ * A host that died is started anew and knows nothing: what must outlive it is told again at each `started`.
  */
 export class HostConnection {
   readonly #events = new EventEmitter();
@@ -27,8 +30,15 @@ export class HostConnection {
   #lastCall = 0;
   #pipe: Duplex | undefined;
 
-  /** Starts a host; the promise is fulfilled once it answers. */
-  async start(environment = process.env): Promise<ChildProcess> {
+  constructor() {
+    this.#events.setMaxListeners(0);
+    this.on('log', ({ level, message, context }) =>
+      debugLogger[level as 'debug' | 'info' | 'warn' | 'error'](message, context, 'shell', 'desktop host'),
+    );
+  }
+
+  /** Starts a host; what is called or told from now on reaches it, in this order. */
+  start(environment = process.env): ChildProcess {
     // Another python3 on the path may lack the GTK bindings; PYTHON* variables and user packages may break them.
     const child = spawn('/usr/bin/python3', ['-Es', '-m', 'host'], {
       cwd: import.meta.dirname,
@@ -37,23 +47,23 @@ export class HostConnection {
     });
     const pipe = child.stdio[3] as Duplex;
     this.#pipe = pipe;
-    const frames = new FrameReader((message) => this.#receive(message));
-    pipe.on('data', (chunk: Buffer) => frames.push(chunk));
-    pipe.on('error', () => {}); // the child's end is reported by `exit`
+    pipe.on(
+      'data',
+      frameSplitter((message) => this.#receive(message as Message)),
+    );
+    pipe.on('error', () => {}); // the child's end tells all there is to know
     child.once('exit', () => this.#lose(pipe));
     child.once('error', () => this.#lose(pipe));
-    await this.call('ping');
     return child;
   }
 
   call<Answer = unknown>(command: string, args: HostArguments = {}): Promise<Answer> {
     return new Promise((resolve, reject) => {
       const call = ++this.#lastCall;
-      this.#waiting.set(call, { resolve: resolve as (value: unknown) => void, reject });
-      if (!this.#send([call, command, args])) {
-        this.#waiting.delete(call);
-        reject(new Error('The desktop host is not running'));
-      }
+      this.#waiting.set(call, { resolve: resolve as Waiting['resolve'], reject });
+      if (this.#send([call, command, args])) return;
+      this.#waiting.delete(call);
+      reject(new Error('The desktop host is not running'));
     });
   }
 
@@ -68,7 +78,7 @@ export class HostConnection {
 
   #send(message: unknown): boolean {
     if (!this.#pipe) return false;
-    for (const part of encodeFrame(message)) this.#pipe.write(part);
+    for (const part of frames.encode(message)) this.#pipe.write(part);
     return true;
   }
 
@@ -92,63 +102,29 @@ export class HostConnection {
   }
 }
 
-/** Two lengths, a JSON text, and the bytes that the text names by their place. */
-export function encodeFrame(message: unknown): Uint8Array[] {
-  const attached: Uint8Array[] = [];
+/** Takes chunks as they come and hands on the value of each whole frame. */
+export function frameSplitter(receive: (value: unknown) => void): (chunk: Buffer) => void {
+  let chunks: Buffer[] = [];
   let length = 0;
-  const detach = (value: unknown): unknown => {
-    if (value instanceof Uint8Array) {
-      attached.push(value);
-      length += value.length;
-      return { $bytes: [length - value.length, value.length] };
+  let needed = 8;
+  return (chunk) => {
+    chunks.push(chunk);
+    length += chunk.length;
+    while (length >= needed) {
+      const data = chunks.length === 1 ? chunk : Buffer.concat(chunks);
+      needed = frames.frameLength(data);
+      chunks = [data];
+      if (length < needed) return;
+      const frame = data.subarray(0, needed);
+      chunk = data.subarray(needed);
+      chunks = [chunk];
+      length = chunk.length;
+      needed = 8;
+      try {
+        receive(frames.decode(frame));
+      } catch (error) {
+        debugLogger.error('A message of the desktop host was not understood', { error }, 'shell');
+      }
     }
-    if (Array.isArray(value)) return value.map(detach);
-    if (value === null || typeof value !== 'object') return value;
-    return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, detach(entry)]));
   };
-  const text = Buffer.from(JSON.stringify(detach(message)));
-  const header = Buffer.alloc(8);
-  header.writeUInt32LE(text.length, 0);
-  header.writeUInt32LE(length, 4);
-  return [Buffer.concat([header, text]), ...attached];
-}
-
-export class FrameReader {
-  readonly #onMessage: (message: Message) => void;
-  #chunks: Buffer[] = [];
-  #length = 0;
-  #needed = 8;
-
-  constructor(onMessage: (message: Message) => void) {
-    this.#onMessage = onMessage;
-  }
-
-  push(chunk: Buffer): void {
-    this.#chunks.push(chunk);
-    this.#length += chunk.length;
-    while (this.#length >= this.#needed) {
-      const data = this.#chunks.length === 1 ? (this.#chunks[0] as Buffer) : Buffer.concat(this.#chunks);
-      const textEnd = 8 + data.readUInt32LE(0);
-      const end = textEnd + data.readUInt32LE(4);
-      this.#chunks = [data];
-      this.#needed = end;
-      if (data.length < end) return;
-      this.#chunks = [data.subarray(end)];
-      this.#length = data.length - end;
-      this.#needed = 8;
-      this.#deliver(data.toString('utf8', 8, textEnd), data.subarray(textEnd, end));
-    }
-  }
-
-  #deliver(text: string, attached: Buffer): void {
-    const message: Message = JSON.parse(text, (_key, value) => {
-      const place = value?.$bytes;
-      return place ? new Uint8Array(attached.subarray(place[0], place[0] + place[1])) : value;
-    });
-    try {
-      this.#onMessage(message);
-    } catch (error) {
-      debugLogger.error('A listener of the desktop host failed', { error: String(error) }, 'shell');
-    }
-  }
 }

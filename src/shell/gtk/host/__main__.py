@@ -1,6 +1,7 @@
 """The desktop host: does what the main process says, and tells it what happens on the desktop."""
 
 import os
+import sys
 
 import gi
 
@@ -8,12 +9,15 @@ gi.require_version('Gtk', '3.0')
 gi.require_version('Gdk', '3.0')
 gi.require_version('WebKit2', '4.1')
 
-from gi.repository import Gtk  # noqa: E402
+from gi.repository import Gdk, Gtk  # noqa: E402
 
 from . import pipe  # noqa: E402
 
 # Each module registers its commands.
-# from . import clipboard, …  # noqa: E402
+from . import app  # noqa: E402, F401
+
+if Gdk.Display.get_default() is None:
+    sys.exit('No display can be reached')
 
 os.chdir(os.path.expanduser('~'))
 

@@ -71,13 +71,18 @@ def command(name):
     return register
 
 
-def emit(event, **payload):
+def emit(event, /, **payload):
     _write(['event', event, payload])
 
 
-def log(level, message, **context):
+def log(level, message, context=None):
     """A line in the application's own log: debug, info, warn or error."""
     emit('log', level=level, message=message, context=context)
+
+
+def log_failure(message):
+    """To be called where an exception is handled."""
+    log('error', message, traceback.format_exc())
 
 
 def callback(function, after_failure=None):
@@ -88,7 +93,7 @@ def callback(function, after_failure=None):
         try:
             return function(*args)
         except Exception:
-            log('error', 'A callback of the desktop host failed', trace=traceback.format_exc())
+            log_failure('A callback failed')
             return after_failure
 
     return guarded
@@ -147,15 +152,17 @@ def _obey(call, name, args):
         if call is not None:
             _write([kind, call, value])
         elif kind == 'failure':
-            log('error', f'{name} failed', reason=value)
+            log('error', f'{name} failed', value)
 
     try:
+        if name not in _commands:
+            raise LookupError(f'Unknown command {name}')
         value = _commands[name](**args)
-    except KeyError as error:
-        answer('failure', f'Unknown command {name}' if name not in _commands else repr(error))
     except Exception as error:
-        log('debug', f'{name} failed', trace=traceback.format_exc())
-        answer('failure', str(error))
+        if call is None:
+            log_failure(f'{name} failed')
+        else:
+            answer('failure', str(error))
     else:
         if isinstance(value, Later):
             value._attach(answer)
@@ -164,11 +171,15 @@ def _obey(call, name, args):
 
 
 def _decode(text, attached):
-    """Bytes stand in the text as their place in what is attached."""
+    """The counterpart of `frames.ts`: bytes stand in the text as their place in what is attached."""
 
     def restore(record):
-        place = record.get('$bytes')
-        return attached[place[0] : place[0] + place[1]] if place else record
+        if '$bytes' in record:
+            start, length = record['$bytes']
+            return attached[start : start + length]
+        if '$undefined' in record:
+            return None
+        return record.get('$record', record)
 
     return json.loads(text, object_hook=restore)
 

@@ -1,0 +1,118 @@
+import { EventEmitter } from 'node:events';
+import { existsSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import packageJson from '../../../package.json' with { type: 'json' };
+import { debugLogger } from '../../base/debugLogger.ts';
+import { appFolder, resourcesFolder } from '../../base/folders.ts';
+import { allowed } from '../allowed.ts';
+import type { AppEvents, Folder, ShellApp } from '../contract.ts';
+import type { HostConnection } from './hostConnection.ts';
+import { HostKeeper } from './hostKeeper.ts';
+import { takeInstanceLock } from './instanceLock.ts';
+import { LoginEntry } from './loginEntry.ts';
+
+export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
+  name = packageJson.name;
+  readonly version = packageJson.version;
+  readonly isPackaged = !existsSync(join(appFolder, '.git'));
+  readonly #host: HostConnection;
+  readonly #keeper: HostKeeper;
+  readonly #started = Promise.withResolvers<void>();
+  readonly ready = this.#started.promise;
+  #isReady = false;
+  #userData: string | undefined;
+  #desktopFile = 'vorlen.desktop';
+  #theme: 'system' | 'light' | 'dark' = 'system';
+  #prefersDark = false;
+
+  /** `pages` is the folder of the built pages. */
+  constructor(host: HostConnection, pages: string) {
+    super();
+    this.#host = host;
+    this.#keeper = new HostKeeper({
+      host,
+      prepare: async () => {
+        this.#prefersDark = await host.call<boolean>('app.start', {
+          name: this.name,
+          desktopFile: this.#desktopFile,
+          icon: join(resourcesFolder, 'icons/icon.png'),
+          theme: this.#theme,
+          pagesFolder: pages,
+          profile: this.getFolder('userData'),
+        });
+      },
+      giveUp: () => {
+        debugLogger.fatal('The desktop host ended too often, and so Vorlen ends', {}, 'shell');
+        this.exit(1);
+      },
+    });
+    host.on('app.dark', ({ dark }) => {
+      this.#prefersDark = dark;
+      this.emit('dark-changed', dark);
+    });
+  }
+
+  get isReady() {
+    return this.#isReady;
+  }
+  get prefersDark() {
+    return this.#prefersDark;
+  }
+
+  getFolder(folder: Folder): string {
+    const appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+    switch (folder) {
+      case 'userData':
+        return this.#userData ?? join(appData, this.name);
+      case 'appData':
+        return appData;
+      case 'home':
+        return homedir();
+      case 'temp':
+        return tmpdir();
+      case 'resources':
+        return resourcesFolder;
+      case 'app':
+        return appFolder;
+    }
+  }
+  setUserDataFolder(path: string): void {
+    this.#userData = path;
+  }
+  setDesktopFileName(name: string): void {
+    this.#desktopFile = name;
+  }
+
+  takeInstanceLock(): Promise<boolean> {
+    return takeInstanceLock(this.getFolder('userData'), () => this.emit('second-start'));
+  }
+
+  async start(): Promise<void> {
+    await this.#keeper.start();
+    this.#isReady = true;
+    this.#started.resolve();
+  }
+
+  quit(): void {
+    if (!allowed((request) => this.emit('quit-requested', request))) return;
+    this.exit(0);
+  }
+  exit(code: number): void {
+    process.exit(code);
+  }
+
+  setTheme(theme: 'system' | 'light' | 'dark'): void {
+    this.#theme = theme;
+    this.#host.tell('app.setTheme', { theme });
+  }
+
+  async opensAtLogin(): Promise<boolean> {
+    return this.#loginEntry().exists();
+  }
+  async setOpensAtLogin({ open }: { open: boolean }): Promise<void> {
+    const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+    await (open ? this.#loginEntry().write(this.name, command) : this.#loginEntry().remove());
+  }
+  #loginEntry = () => new LoginEntry(join(this.getFolder('appData'), 'autostart', this.#desktopFile));
+}

@@ -1,0 +1,258 @@
+import { EventEmitter } from 'node:events';
+import { allowed } from '../allowed.ts';
+import type {
+  MenuItem,
+  Rectangle,
+  ShellWindow,
+  Size,
+  TopLevel,
+  WindowEvents,
+  WindowOptions,
+} from '../contract.ts';
+import { GtkPage } from './gtkPage.ts';
+import type { WindowSurroundings } from './gtkWindows.ts';
+import type { HostPayload } from './hostConnection.ts';
+
+type ClickThrough = 'off' | 'on' | 'moves-reach-page';
+
+/** What the host is told of a window, and told again when it has to make the window anew. */
+interface WindowState {
+  title: string;
+  frame: boolean;
+  background: string;
+  kind: 'normal' | 'toolbar' | 'panel';
+  resizable: boolean;
+  minimumSize: Size;
+  bounds: Rectangle & { order: number };
+  inTaskbar: boolean;
+  onAllWorkspaces: boolean;
+  focusable: boolean;
+  above: boolean;
+  /** Out of the window manager's hands: only such a window stays above a focused full-screen one. */
+  unmanaged: boolean;
+  clickThrough: ClickThrough;
+}
+
+export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow {
+  readonly id: number;
+  readonly page: GtkPage;
+  readonly #surroundings: WindowSurroundings;
+  readonly #options: WindowOptions;
+  readonly #state: WindowState;
+  #topLevel: TopLevel;
+  #isVisible = false;
+  /** The last of `shown` and `hidden` that was announced. */
+  #isOnScreen = false;
+  #isFocused = false;
+  #isDestroyed = false;
+  #onScreen = { minimized: false, maximized: false, fullScreen: false };
+
+  constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
+    super();
+    this.id = id;
+    this.#options = options;
+    this.#surroundings = surroundings;
+    this.page = new GtkPage(id, surroundings.host);
+    this.#topLevel = options.topLevel ?? 'none';
+    const { width, height, focusable = true } = options;
+    const centered = centeredIn(surroundings.screen.primaryDisplay().workArea, options);
+    this.#state = {
+      title: options.title ?? '',
+      frame: options.frame ?? true,
+      background: cssColor(options.backgroundColor ?? (options.transparent ? '#00000000' : '#ffffff')),
+      kind: options.kind ?? 'normal',
+      resizable: options.resizable ?? true,
+      minimumSize: { width: options.minWidth ?? 1, height: options.minHeight ?? 1 },
+      bounds: { x: options.x ?? centered.x, y: options.y ?? centered.y, width, height, order: 0 },
+      inTaskbar: options.inTaskbar ?? true,
+      onAllWorkspaces: options.onAllWorkspaces ?? false,
+      ...stacking(this.#topLevel, focusable),
+      clickThrough: 'off',
+    };
+    this.open();
+    if (options.show ?? true) this.show();
+  }
+
+  /** Makes the window on the desktop; called again when the desktop host was started anew. */
+  open(): void {
+    const { host, channels, isDeveloper } = this.#surroundings;
+    const key = crypto.randomUUID();
+    host.tell('window.create', {
+      window: this.id,
+      transparent: this.#options.transparent ?? false,
+      page: {
+        key,
+        scripts: channels.scripts(key),
+        unthrottled: this.#options.unthrottled ?? false,
+        developer: isDeveloper,
+      },
+      state: this.#state,
+    });
+    if (this.#isVisible) this.#do('showWithoutFocus');
+    this.page.reopen();
+  }
+
+  show(): void {
+    this.#isVisible = true;
+    this.#do('show');
+  }
+  showWithoutFocus(): void {
+    this.#isVisible = true;
+    this.#do('showWithoutFocus');
+  }
+  hide(): void {
+    this.#isVisible = false;
+    this.#do('hide');
+  }
+  close(): void {
+    queueMicrotask(() => this.#askToClose());
+  }
+  destroy(): void {
+    if (this.#isDestroyed) return;
+    this.#surroundings.host.tell('window.destroy', { window: this.id });
+    this.#isDestroyed = true;
+    this.#isVisible = false;
+    this.#isFocused = false;
+    this.page.close();
+    queueMicrotask(() => this.emit('closed'));
+  }
+  focus(): void {
+    if (this.#isVisible) this.#do('focus');
+  }
+  blur(): void {
+    if (this.#isFocused) this.#do('blur');
+  }
+  minimize(): void {
+    this.#do('minimize');
+  }
+  restore(): void {
+    this.#do('restore');
+  }
+  maximize(): void {
+    this.#do('maximize');
+  }
+  unmaximize(): void {
+    this.#do('unmaximize');
+  }
+  center(): void {
+    const bounds = this.getBounds();
+    this.setBounds(centeredIn(this.#surroundings.screen.displayNearest(bounds).workArea, bounds));
+  }
+  raiseWithoutFocus(): void {
+    if (this.#isVisible) this.#do('raise');
+  }
+
+  setBounds({ x, y, width, height }: Partial<Rectangle>): void {
+    const { bounds, minimumSize } = this.#state;
+    this.#change({
+      bounds: {
+        x: x ?? bounds.x,
+        y: y ?? bounds.y,
+        width: Math.max(width ?? bounds.width, minimumSize.width),
+        height: Math.max(height ?? bounds.height, minimumSize.height),
+        order: bounds.order + 1,
+      },
+    });
+  }
+  setMinimumSize(minimumSize: Size): void {
+    this.#change({ minimumSize });
+  }
+  setTitle(title: string): void {
+    this.#change({ title });
+  }
+  setFocusable(focusable: boolean): void {
+    this.#change(stacking(this.#topLevel, focusable));
+  }
+  setInTaskbar(inTaskbar: boolean): void {
+    this.#change({ inTaskbar });
+  }
+  setTopLevel(level: TopLevel): void {
+    this.#topLevel = level;
+    this.#change(stacking(level, this.#state.focusable));
+  }
+  setOnAllWorkspaces(onAllWorkspaces: boolean): void {
+    this.#change({ onAllWorkspaces });
+  }
+  setClickThrough(clickThrough: ClickThrough): void {
+    this.#change({ clickThrough });
+  }
+  setMenu(_items: MenuItem[]): void {}
+
+  getBounds(): Rectangle {
+    const { order: _, ...bounds } = this.#state.bounds;
+    return bounds;
+  }
+  getTitle = () => this.#state.title;
+  isVisible = () => this.#isVisible;
+  isMinimized = () => this.#onScreen.minimized;
+  isMaximized = () => this.#onScreen.maximized;
+  isFullScreen = () => this.#onScreen.fullScreen;
+  isFocused = () => this.#isFocused;
+  isFocusable = () => this.#state.focusable;
+  isDestroyed = () => this.#isDestroyed;
+
+  /** The host's events, without their `window.`. */
+  hear(event: string, payload: HostPayload): void {
+    switch (event) {
+      case 'shown':
+      case 'hidden': {
+        // While the host still carries out one wish there may be a newer one.
+        const isShown = event === 'shown';
+        if (isShown !== this.#isVisible || isShown === this.#isOnScreen) return;
+        this.#isOnScreen = isShown;
+        this.emit(event);
+        return;
+      }
+      case 'focused':
+      case 'blurred':
+        if ((event === 'focused') === this.#isFocused) return;
+        this.#isFocused = event === 'focused';
+        this.emit(event);
+        return;
+      case 'closing':
+        this.#askToClose();
+        return;
+      case 'state':
+        this.#onScreen = { ...this.#onScreen, ...payload };
+        return;
+      case 'bounds':
+        if (payload.order === this.#state.bounds.order) Object.assign(this.#state.bounds, payload.bounds);
+    }
+  }
+
+  #askToClose(): void {
+    if (!this.#isDestroyed && allowed((request) => this.emit('closing', request))) this.destroy();
+  }
+
+  #do(action: string): void {
+    if (!this.#isDestroyed) this.#surroundings.host.tell('window.do', { window: this.id, action });
+  }
+
+  #change(state: Partial<WindowState>): void {
+    const changed = Object.fromEntries(
+      Object.entries(state).filter(([key, value]) => value !== this.#state[key as keyof WindowState]),
+    );
+    if (this.#isDestroyed || Object.keys(changed).length === 0) return;
+    Object.assign(this.#state, changed);
+    this.#surroundings.host.tell('window.change', { window: this.id, state: changed });
+  }
+}
+
+function stacking(level: TopLevel, focusable: boolean) {
+  const above = level !== 'none';
+  return { above, focusable, unmanaged: above && !focusable };
+}
+
+function centeredIn(area: Rectangle, { width, height }: Size): Rectangle {
+  const x = Math.round(area.x + (area.width - width) / 2);
+  const y = Math.round(area.y + (area.height - height) / 2);
+  return { x, y, width, height };
+}
+
+/** GTK reads no `#rrggbbaa`. */
+function cssColor(color: string): string {
+  const [red, green, blue, alpha = 255] = (color.match(/[\da-f]{2}/gi) ?? []).map((part) =>
+    Number.parseInt(part, 16),
+  );
+  return `rgba(${red},${green},${blue},${alpha / 255})`;
+}

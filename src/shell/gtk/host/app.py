@@ -1,0 +1,63 @@
+"""The application as the desktop knows it: its name, icon and theme."""
+
+import os
+
+from gi.repository import Gdk, Gio, GLib, Gtk
+
+from . import pages, screen
+from .pipe import callback, command, emit
+
+COLOR_SCHEME = ('org.gnome.desktop.interface', 'color-scheme')
+
+_theme = 'system'
+_was_dark = None
+_desktop = None  # GNOME's settings, where they exist
+
+
+@command('app.start')
+def start(name, desktopFile, icon, theme, pagesFolder, profile):
+    """Answers whether the desktop prefers dark colours."""
+    global _desktop, _was_dark
+    GLib.set_application_name(name)
+    # Desktops find the entry that a window belongs to by these two.
+    GLib.set_prgname(os.path.splitext(desktopFile)[0])
+    Gdk.set_program_class(name)
+    Gtk.Window.set_default_icon_from_file(icon)
+
+    schemas = Gio.SettingsSchemaSource.get_default()
+    schema = schemas and schemas.lookup(COLOR_SCHEME[0], True)
+    if schema and schema.has_key(COLOR_SCHEME[1]):
+        _desktop = Gio.Settings.new(COLOR_SCHEME[0])
+        _desktop.connect(f'changed::{COLOR_SCHEME[1]}', callback(lambda *_: set_theme(_theme)))
+    for change in ('gtk-theme-name', 'gtk-application-prefer-dark-theme'):
+        Gtk.Settings.get_default().connect(f'notify::{change}', callback(lambda *_: _tell_dark()))
+    set_theme(theme)
+
+    pages.configure(pagesFolder, profile)
+    screen.watch()
+    _was_dark = _is_dark()
+    return _was_dark
+
+
+@command('app.setTheme')
+def set_theme(theme):
+    global _theme
+    _theme = theme
+    prefers_dark = bool(_desktop) and _desktop.get_string(COLOR_SCHEME[1]) == 'prefer-dark'
+    dark = prefers_dark if theme == 'system' else theme == 'dark'
+    Gtk.Settings.get_default().set_property('gtk-application-prefer-dark-theme', dark)
+
+
+def _is_dark():
+    settings = Gtk.Settings.get_default()
+    if settings.get_property('gtk-application-prefer-dark-theme'):
+        return True
+    return _theme == 'system' and settings.get_property('gtk-theme-name').lower().endswith('-dark')
+
+
+def _tell_dark():
+    global _was_dark
+    dark = _is_dark()
+    if dark != _was_dark:
+        _was_dark = dark
+        emit('app.dark', dark=dark)

@@ -1,0 +1,293 @@
+"""The web pages inside the windows: their files, their road to the main process, navigation, the microphone.
+
+All pages are served from one folder under one origin. Their road to the main process is the origin's folder
+`/port/`: a page posts frames to `send`, and waits at `next` for what it is sent. Only the scripts that the main
+process gives to a page know the key that opens it.
+"""
+
+import json
+import mimetypes
+import os
+
+import cairo
+from gi.repository import Gio, GLib, WebKit2
+
+from .pipe import Later, callback, command, emit, log_failure
+
+ORIGIN = 'vorlen://app'
+FRAME_MS = 16
+
+_folder = None
+_context = None
+_pages = {}
+
+
+def configure(folder, profile):
+    """The folder of the built pages, and the one that keeps their settings."""
+    global _folder, _context
+    _folder = os.path.realpath(folder)
+    storage = WebKit2.WebsiteDataManager(
+        base_data_directory=os.path.join(profile, 'pages'), base_cache_directory=os.path.join(profile, 'pages', 'cache')
+    )
+    _context = WebKit2.WebContext(website_data_manager=storage)
+    _context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
+    security = _context.get_security_manager()
+    security.register_uri_scheme_as_secure('vorlen')
+    security.register_uri_scheme_as_cors_enabled('vorlen')
+    _context.register_uri_scheme('vorlen', _serve)
+    _context.connect('download-started', callback(lambda _, download: download.cancel()))
+
+
+class Page(WebKit2.WebView):
+    """A page that can live without a window on the screen.
+
+    WebKit opens the microphone and draws only in a view that is mapped. `live_unseen` maps the view alone, inside a
+    window that X never shows; GTK then never asks it to draw, so the frames that the page waits for are drawn here.
+    """
+
+    def __init__(self, window, key, scripts, unthrottled, developer):
+        policies = WebKit2.WebsitePolicies(autoplay=WebKit2.AutoplayPolicy.ALLOW)
+        super().__init__(web_context=_context, website_policies=policies, settings=_settings(developer))
+        self.window = window
+        self.key = key
+        self.unthrottled = unthrottled
+        self.has_drawn = False
+        self.waiting = None  # the request at `next`
+        self.outbox = []
+        self.decisions = {}
+        self._draws_unseen = False
+        for script in scripts:
+            self._add_script(**script)
+        for signal, listener in {
+            'load-changed': self._on_load_changed,
+            'load-failed': self._on_load_failed,
+            'web-process-terminated': self._on_process_gone,
+            'decide-policy': self._on_decide_policy,
+            'create': self._on_create,
+            'close': lambda _: emit('window', window=self.window, event='closing'),
+            'permission-request': self._on_permission_request,
+            'context-menu': lambda *_: True,
+            'notify::uri': lambda *_: self.tell('address', address=self.get_uri() or ''),
+        }.items():
+            self.connect(signal, callback(listener))
+        _pages[window] = self
+        self.show()
+
+    def _add_script(self, source, world=None):
+        where = [WebKit2.UserContentInjectedFrames.TOP_FRAME, WebKit2.UserScriptInjectionTime.START]
+        own = [f'{ORIGIN}/*']
+        if world:
+            script = WebKit2.UserScript.new_for_world(source, *where, world, own, None)
+        else:
+            script = WebKit2.UserScript.new(source, *where, own, None)
+        self.get_user_content_manager().add_script(script)
+
+    def tell(self, event, **payload):
+        emit('page', window=self.window, event=event, **payload)
+
+    # ------------------------------------------------------------------------------------ without a window
+
+    def live_unseen(self):
+        if self.has_drawn and not self.unthrottled:
+            return
+        self.get_toplevel().set_mapped(True)  # only GTK's own note: it passes on no wish to draw without it
+        self.map()
+        self.resize_unseen(*self.get_toplevel().get_size())
+
+    def resize_unseen(self, width, height):
+        allocation = self.get_allocation()
+        allocation.width, allocation.height = width, height
+        self.size_allocate(allocation)
+
+    def be_seen(self):
+        self.get_toplevel().set_mapped(False)
+
+    def do_queue_draw_region(self, region):
+        if self.get_window().is_viewable():
+            WebKit2.WebView.do_queue_draw_region(self, region)
+        elif not self._draws_unseen:
+            self._draws_unseen = True
+            GLib.timeout_add(FRAME_MS, callback(self._draw_unseen))
+
+    def _draw_unseen(self):
+        self._draws_unseen = False
+        if self.get_mapped() and not self.get_window().is_viewable():
+            self.get_preferred_size()  # GTK refuses to draw what it hasn't measured
+            self.size_allocate(self.get_allocation())
+            self.draw(cairo.Context(cairo.ImageSurface(cairo.FORMAT_ARGB32, 1, 1)))
+
+    # ---------------------------------------------------------------------------------- loading and leaving
+
+    def _on_load_changed(self, _, event):
+        if event == WebKit2.LoadEvent.STARTED:
+            self.tell('started')
+        elif event == WebKit2.LoadEvent.COMMITTED:
+            self.waiting = None
+            self.outbox.clear()
+        elif event == WebKit2.LoadEvent.FINISHED:
+            response = self.get_main_resource() and self.get_main_resource().get_response()
+            self.tell('finished', status=response.get_status_code() if response else 0)
+
+    def _on_load_failed(self, _, event, address, error):
+        self.tell('failed', code=error.code, description=error.message, address=address)
+        return True
+
+    def _on_process_gone(self, _, reason):
+        self.waiting = None
+        self.tell('gone', reason=reason.value_nick)
+
+    def _on_decide_policy(self, _, decision, kind):
+        if kind == WebKit2.PolicyDecisionType.RESPONSE:
+            return False
+        address = decision.get_navigation_action().get_request().get_uri()
+        if kind == WebKit2.PolicyDecisionType.NEW_WINDOW_ACTION:
+            decision.ignore()
+            self.tell('windowRefused', address=address)
+            return True
+        number = len(self.decisions)
+        self.decisions[number] = decision
+        self.tell('navigating', address=address, decision=number)
+        return True
+
+    def _on_create(self, _, action):
+        self.tell('windowRefused', address=action.get_request().get_uri())
+
+    def _on_permission_request(self, _, request):
+        """The application's own page may hear, and know the devices' names. Nothing else is granted."""
+        hears = isinstance(request, WebKit2.UserMediaPermissionRequest) and not request.get_property('is-for-video-device')
+        if self.is_own() and (hears or isinstance(request, WebKit2.DeviceInfoPermissionRequest)):
+            request.allow()
+        else:
+            request.deny()
+        return True
+
+    def is_own(self):
+        return (self.get_uri() or '').startswith(f'{ORIGIN}/')
+
+    def deliver(self):
+        if self.waiting and self.outbox:
+            _respond(self.waiting, b''.join(self.outbox))
+            self.waiting = None
+            self.outbox.clear()
+
+
+def _settings(developer):
+    settings = WebKit2.Settings(
+        enable_media_stream=True,
+        enable_webaudio=True,
+        enable_page_cache=False,
+        enable_developer_extras=developer,
+        enable_write_console_messages_to_stdout=developer,
+    )
+    features = WebKit2.Settings.get_all_features()
+    for feature in (features.get(index) for index in range(features.get_length())):
+        if feature.get_identifier().startswith('HiddenPage'):  # they slow down the timers of hidden pages
+            settings.set_feature_enabled(feature, False)
+    return settings
+
+
+def find(window):
+    return _pages[window]
+
+
+def forget(window):
+    _pages.pop(window, None)
+
+
+@command('page.load')
+def load(window, address):
+    _pages[window].load_uri(address)
+
+
+@command('page.reload')
+def reload(window):
+    _pages[window].reload()
+
+
+@command('page.decide')
+def decide(window, decision, allow):
+    held = _pages[window].decisions.pop(decision)
+    held.use() if allow else held.ignore()
+
+
+@command('page.run')
+def run(window, script):
+    """Answers the value as JSON text."""
+    answer = Later()
+
+    def finished(page, result):
+        try:
+            value = page.call_async_javascript_function_finish(result)
+        except GLib.Error as error:
+            answer.fail(error.message)
+        else:
+            answer.give(None if value.is_undefined() else value.to_json(0))
+
+    _pages[window].call_async_javascript_function(
+        f'return (\n{script}\n)', -1, None, None, None, None, callback(finished)
+    )
+    return answer
+
+
+@command('page.send')
+def send(window, frame):
+    page = _pages.get(window)
+    if page:
+        page.outbox.append(frame)
+        page.deliver()
+
+
+# ------------------------------------------------------------------------------------------ what pages request
+
+
+def _serve(request):
+    try:
+        path = request.get_path()
+        if path.startswith('/port/'):
+            _serve_port(request, path)
+        else:
+            _serve_file(request, path)
+    except Exception as error:  # without an answer the page would wait forever
+        log_failure(f'The request for {request.get_uri()} failed')
+        request.finish_error(GLib.Error(str(error)))
+
+
+def _serve_port(request, path):
+    page = request.get_web_view()
+    if not isinstance(page, Page) or request.get_http_headers().get_one('X-Port-Key') != page.key:
+        _respond(request, b'', status=403)
+    elif path == '/port/next':
+        page.waiting = request
+        page.deliver()
+    elif path == '/port/send':
+        page.tell('message', address=page.get_uri(), frame=_body(request))
+        _respond(request, b'')
+    elif path == '/port/drawn':
+        page.has_drawn = True
+        page.tell('drawn')
+        _respond(request, b'')
+
+
+def _body(request):
+    stream = request.get_http_body()
+    parts = []
+    while stream and (part := stream.read_bytes(1 << 24, None)).get_size():
+        parts.append(part.get_data())
+    return b''.join(parts)
+
+
+def _serve_file(request, path):
+    file = os.path.realpath(os.path.join(_folder, GLib.uri_unescape_string(path, None).lstrip('/')))
+    if not file.startswith(_folder + os.sep) or not os.path.isfile(file):
+        _respond(request, b'Not found', status=404)
+        return
+    with open(file, 'rb') as content:
+        _respond(request, content.read(), mimetypes.guess_type(file)[0])
+
+
+def _respond(request, content, content_type=None, status=200):
+    stream = Gio.MemoryInputStream.new_from_bytes(GLib.Bytes.new(content))
+    response = WebKit2.URISchemeResponse.new(stream, len(content))
+    response.set_content_type(content_type or 'application/octet-stream')
+    response.set_status(status, None)
+    request.finish_with_response(response)

@@ -1,0 +1,213 @@
+"""Windows. The main process keeps their whole state, and gives all of it again when a window is made anew."""
+
+import cairo
+from gi.repository import Gdk, Gtk
+
+from . import pages
+from .pipe import callback, command, emit
+
+TYPE_HINTS = {
+    'normal': Gdk.WindowTypeHint.NORMAL,
+    'toolbar': Gdk.WindowTypeHint.UTILITY,
+    'panel': Gdk.WindowTypeHint.DOCK,
+}
+
+EVERYWHERE = cairo.RectangleInt(0, 0, 32767, 32767)
+
+_windows = {}
+
+
+class Window(Gtk.Window):
+    def __init__(self, number, page, transparent, state):
+        super().__init__()
+        self.number = number
+        self.page = pages.Page(number, **page)
+        self.add(self.page)
+        visual = self.get_screen().get_rgba_visual()
+        if transparent and visual:
+            self.set_visual(visual)
+            self.set_app_paintable(True)
+        self.bounds = None
+        self.bounds_order = 0
+        self.minimum = (1, 1)
+        self.is_resizable = True
+        self.is_unmanaged = False
+        self.hears_moves = False
+        self.pointer_is_inside = False
+        self.realize()
+        for signal, listener in {
+            'delete-event': self._on_delete,
+            'map-event': lambda *_: self.tell('shown'),
+            'hide': lambda *_: self.tell('hidden'),
+            'focus-in-event': lambda *_: self.tell('focused'),
+            'focus-out-event': lambda *_: self.tell('blurred'),
+            'configure-event': self._on_configure,
+            'window-state-event': self._on_state,
+        }.items():
+            self.connect(signal, callback(listener))
+        self.change(state)
+        self.page.live_unseen()
+
+    def tell(self, event, **payload):
+        emit('window', window=self.number, event=event, **payload)
+
+    def change(self, state):
+        for name, value in state.items():
+            CHANGES[name](self, value)
+
+    def set_background(self, color):
+        rgba = Gdk.RGBA()
+        rgba.parse(color)
+        self.page.set_background_color(rgba)
+
+    def set_bounds(self, bounds):
+        """`order` numbers the wishes: what the desktop says of an older one is out of date."""
+        self.bounds_order = bounds.pop('order')
+        self.bounds = bounds
+        self._hint_size()
+        self.resize(bounds['width'], bounds['height'])
+        self.move(bounds['x'], bounds['y'])
+        if not self.get_visible():
+            self.page.resize_unseen(bounds['width'], bounds['height'])
+
+    def set_minimum(self, size):
+        self.minimum = (size['width'], size['height'])
+        self._hint_size()
+
+    def set_user_resizable(self, resizable):
+        self.is_resizable = resizable
+        self._hint_size()
+
+    def _hint_size(self):
+        """GTK's own `resizable` would shrink the window to what its page asks for, which is nothing."""
+        if not self.bounds:
+            return
+        size = (self.bounds['width'], self.bounds['height'])
+        least, most = (self.minimum, (32767, 32767)) if self.is_resizable else (size, size)
+        geometry = Gdk.Geometry()
+        geometry.min_width, geometry.min_height = least
+        geometry.max_width, geometry.max_height = most
+        self.set_geometry_hints(None, geometry, Gdk.WindowHints.MIN_SIZE | Gdk.WindowHints.MAX_SIZE)
+
+    def set_unmanaged(self, unmanaged):
+        """The window manager doesn't touch such a window: it lies above all others and never gets the focus."""
+        if self.is_unmanaged == unmanaged:
+            return
+        self.is_unmanaged = unmanaged
+        self.remap(lambda: self.get_window().set_override_redirect(unmanaged))
+
+    def set_click_through(self, mode):
+        self.hears_moves = mode == 'moves-reach-page'
+        area = cairo.Region(EVERYWHERE) if mode == 'off' else cairo.Region()
+        self.get_window().input_shape_combine_region(area, 0, 0)
+
+    def appear(self, focus):
+        self.page.be_seen()
+        self.set_focus_on_map(focus)
+        self.present() if focus else self.show()
+
+    def disappear(self):
+        self.hide()
+        self.page.live_unseen()
+
+    def remap(self, change=lambda: None):
+        """Takes the window off the screen for a moment: the focus goes to the window that had it before."""
+        was_visible = self.get_visible()
+        if was_visible:
+            self.hide()
+        change()
+        if was_visible:
+            self.appear(focus=False)
+
+    def move_pointer(self, x, y):
+        """Shows the page a pointer that X doesn't tell it about, because clicks fall through the window."""
+        left, top = self.get_position()
+        width, height = self.get_size()
+        is_inside = left <= x < left + width and top <= y < top + height
+        if not is_inside and not self.pointer_is_inside:
+            return
+        self.pointer_is_inside = is_inside
+        event = Gdk.Event.new(Gdk.EventType.MOTION_NOTIFY)
+        event.motion.window = self.page.get_window()
+        event.motion.x, event.motion.y = (x - left, y - top) if is_inside else (-1, -1)
+        event.motion.x_root, event.motion.y_root = x, y
+        event.set_device(self.get_display().get_default_seat().get_pointer())
+        self.page.event(event)
+
+    def _on_delete(self, *_):
+        self.tell('closing')
+        return True
+
+    def _on_configure(self, *_):
+        (x, y), (width, height) = self.get_position(), self.get_size()
+        self.tell('bounds', order=self.bounds_order, bounds={'x': x, 'y': y, 'width': width, 'height': height})
+
+    def _on_state(self, _, event):
+        state = event.new_window_state
+        self.tell(
+            'state',
+            minimized=bool(state & Gdk.WindowState.ICONIFIED),
+            maximized=bool(state & Gdk.WindowState.MAXIMIZED),
+            fullScreen=bool(state & Gdk.WindowState.FULLSCREEN),
+        )
+
+
+CHANGES = {
+    'title': Gtk.Window.set_title,
+    'frame': Gtk.Window.set_decorated,
+    'background': Window.set_background,
+    'bounds': Window.set_bounds,
+    'minimumSize': Window.set_minimum,
+    'resizable': Window.set_user_resizable,
+    'kind': lambda window, kind: window.set_type_hint(TYPE_HINTS[kind]),
+    'focusable': Gtk.Window.set_accept_focus,
+    'above': Gtk.Window.set_keep_above,
+    'unmanaged': Window.set_unmanaged,
+    'inTaskbar': lambda window, shown: (window.set_skip_taskbar_hint(not shown), window.set_skip_pager_hint(not shown)),
+    'onAllWorkspaces': lambda window, on: window.stick() if on else window.unstick(),
+    'clickThrough': Window.set_click_through,
+}
+
+ACTIONS = {
+    'show': lambda window: window.appear(focus=True),
+    'showWithoutFocus': lambda window: window.appear(focus=False),
+    'hide': Window.disappear,
+    'focus': Gtk.Window.present,
+    'blur': Window.remap,
+    'minimize': Gtk.Window.iconify,
+    'restore': Gtk.Window.deiconify,
+    'maximize': Gtk.Window.maximize,
+    'unmaximize': Gtk.Window.unmaximize,
+    'raise': lambda window: window.get_window().raise_(),
+}
+
+
+def find(number):
+    return _windows[number]
+
+
+@command('window.create')
+def create(window, page, transparent, state):
+    _windows[window] = Window(window, page, transparent, state)
+
+
+@command('window.change')
+def change(window, state):
+    _windows[window].change(state)
+
+
+@command('window.do')
+def do(window, action):
+    ACTIONS[action](_windows[window])
+
+
+@command('window.destroy')
+def destroy(window):
+    pages.forget(window)
+    _windows.pop(window).destroy()
+
+
+def show_pointer_to_pages(x, y):
+    for window in _windows.values():
+        if window.hears_moves and window.get_visible():
+            window.move_pointer(x, y)

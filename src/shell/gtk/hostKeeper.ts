@@ -1,0 +1,73 @@
+import type { ChildProcess } from 'node:child_process';
+import { debugLogger } from '../../base/debugLogger.ts';
+import type { HostConnection } from './hostConnection.ts';
+
+interface KeeperOptions {
+  host: HostConnection;
+  /** Tells a new host what it must know before anything else. */
+  prepare(): Promise<void>;
+  giveUp(): void;
+  /** How often a host must show that it is alive. */
+  heartbeat?: number;
+}
+
+const MOST_ENDS_IN_A_MINUTE = 3;
+
+/** Keeps a desktop host running. */
+export class HostKeeper {
+  readonly #options: KeeperOptions;
+  #ends: number[] = [];
+
+  constructor(options: KeeperOptions) {
+    this.#options = options;
+  }
+
+  /** Fails when the desktop can't be reached. */
+  async start(): Promise<void> {
+    const { host, prepare } = this.#options;
+    const child = host.start();
+    await prepare();
+    const heartbeat = this.#listenTo(child);
+    child.once('exit', (code, signal) => {
+      clearInterval(heartbeat);
+      debugLogger.error('The desktop host ended', { code, signal }, 'shell');
+      this.#startAnew();
+    });
+  }
+
+  #startAnew(): void {
+    const now = Date.now();
+    this.#ends = [...this.#ends.filter((end) => now - end < 60_000), now];
+    if (this.#ends.length >= MOST_ENDS_IN_A_MINUTE) {
+      this.#options.giveUp();
+      return;
+    }
+    this.start().catch((error) => {
+      debugLogger.error('The desktop host did not start', { error }, 'shell');
+      this.#startAnew();
+    });
+  }
+
+  /**
+   * A host that is silent is ended, and so started anew. One missed answer proves nothing: this process itself may
+   * have been held, and finds the answer in the pipe a moment later.
+   */
+  #listenTo(child: ChildProcess): NodeJS.Timeout {
+    const { host, heartbeat = 5000 } = this.#options;
+    let unanswered = 0;
+    const ask = () => {
+      if (unanswered === 2) {
+        debugLogger.error('The desktop host is silent', {}, 'shell');
+        child.kill('SIGKILL');
+      }
+      unanswered++;
+      host.call('ping').then(
+        () => {
+          unanswered = 0;
+        },
+        () => {},
+      );
+    };
+    return setInterval(ask, heartbeat).unref();
+  }
+}

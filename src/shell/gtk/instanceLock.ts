@@ -1,0 +1,54 @@
+import { mkdirSync, openSync, rmSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+
+/**
+ * One running application for each folder. The lock is SQLite's on a small file: the system takes it back when the
+ * process ends in whatever way, so it is never stale, and only one of two starts at once gets it. The socket beside
+ * it only carries the news of a later start to the one that holds the lock.
+ */
+export async function takeInstanceLock(folder: string, onSecondStart: () => void): Promise<boolean> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  // The path of a socket may have 107 characters at most; this one always has fewer.
+  const socket = `/proc/self/fd/${openSync(folder, 'r')}/instance.socket`;
+  if (!lockFile(join(folder, 'instance.lock'))) {
+    await tell(socket);
+    return false;
+  }
+  rmSync(socket, { force: true });
+  const server = createServer((connection) => {
+    connection.on('error', () => {}).end();
+    onSecondStart();
+  });
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(socket, resolve));
+  server.unref();
+  return true;
+}
+
+const held: DatabaseSync[] = [];
+
+function lockFile(path: string): boolean {
+  const lock = new DatabaseSync(path);
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+  } catch (error) {
+    lock.close();
+    if ((error as { errcode?: number }).errcode === 5) return false; // busy
+    throw error;
+  }
+  held.push(lock); // or the garbage collector would close it
+  return true;
+}
+
+/** The holder may be just about to listen. */
+async function tell(socket: string): Promise<void> {
+  for (let attempt = 0; attempt < 20; attempt++) {
+    const heard = await new Promise<boolean>((resolve) => {
+      const connection = connect(socket, () => resolve(true));
+      connection.once('error', () => resolve(false)).resume();
+    });
+    if (heard) return;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}

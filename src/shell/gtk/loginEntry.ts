@@ -1,0 +1,33 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+/** The desktop starts every entry in the user's autostart folder at login; there is no hidden way to be started. */
+export class LoginEntry {
+  readonly #path: string;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  exists(): boolean {
+    return existsSync(this.#path);
+  }
+  async write(name: string, command: string[]): Promise<void> {
+    await mkdir(dirname(this.#path), { recursive: true });
+    const lines = [
+      '[Desktop Entry]',
+      'Type=Application',
+      `Name=${name}`,
+      `Exec=${command.map(quoted).join(' ')}`,
+    ];
+    await writeFile(this.#path, `${lines.join('\n')}\n`);
+  }
+  async remove(): Promise<void> {
+    await rm(this.#path, { force: true });
+  }
+}
+
+/** An argument of `Exec`: quoted like a shell's, then escaped once more as any text of the file. */
+const quoted = (argument: string) =>
+  `"${argument.replace(/[\\"`$]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%');
