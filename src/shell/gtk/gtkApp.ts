@@ -98,6 +98,10 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
     if (!allowed((request) => this.emit('quit-requested', request))) return;
     this.exit(0);
   }
+  /** Takes everything off the desktop, and goes on without it. */
+  disconnect(): void {
+    this.#keeper.stop();
+  }
   exit(code: number): void {
     process.exit(code);
   }

@@ -8,11 +8,16 @@ import { HostConnection } from './hostConnection.ts';
 export interface GtkShellOptions {
   /** The folder of the built pages; its `index.html` is the application's page. */
   pages: string;
+  /** Names the display, the session bus and the sound server. */
+  environment?: NodeJS.ProcessEnv;
 }
 
+/** What a test needs to end with its desktop; the application ends as a whole. */
+export type GtkShell = Shell & { disconnect(): void };
+
 /** The Linux desktop: each member of the shell is a client of the host that `app.start` starts. */
-export function createGtkShell({ pages }: GtkShellOptions): Shell {
-  const host = new HostConnection();
+export function createGtkShell({ pages, environment }: GtkShellOptions): GtkShell {
+  const host = new HostConnection(environment);
   const screen = new GtkScreen(host);
   const channels = new GtkChannels();
   const app = new GtkApp(host, pages);
@@ -30,5 +35,6 @@ export function createGtkShell({ pages }: GtkShellOptions): Shell {
     windows,
     channels,
     screen,
-  } as unknown as Shell;
+    disconnect: () => app.disconnect(),
+  } as unknown as GtkShell;
 }

@@ -27,10 +27,12 @@ interface Waiting {
 export class HostConnection {
   readonly #events = new EventEmitter();
   readonly #waiting = new Map<number, Waiting>();
+  readonly #environment: NodeJS.ProcessEnv;
   #lastCall = 0;
   #pipe: Duplex | undefined;
 
-  constructor() {
+  constructor(environment = process.env) {
+    this.#environment = environment;
     this.#events.setMaxListeners(0);
     this.on('log', ({ level, message, context }) =>
       debugLogger[level as 'debug' | 'info' | 'warn' | 'error'](message, context, 'shell', 'desktop host'),
@@ -38,11 +40,11 @@ export class HostConnection {
   }
 
   /** Starts a host; what is called or told from now on reaches it, in this order. */
-  start(environment = process.env): ChildProcess {
+  start(): ChildProcess {
     // Another python3 on the path may lack the GTK bindings; PYTHON* variables and user packages may break them.
     const child = spawn('/usr/bin/python3', ['-Es', '-m', 'host'], {
       cwd: import.meta.dirname,
-      env: environment,
+      env: this.#environment,
       stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
     });
     const pipe = child.stdio[3] as Duplex;
@@ -55,6 +57,11 @@ export class HostConnection {
     child.once('exit', () => this.#lose(pipe));
     child.once('error', () => this.#lose(pipe));
     return child;
+  }
+
+  /** The host ends when nobody listens to it any more. */
+  end(): void {
+    this.#pipe?.end();
   }
 
   call<Answer = unknown>(command: string, args: HostArguments = {}): Promise<Answer> {

@@ -17,6 +17,7 @@ const MOST_ENDS_IN_A_MINUTE = 3;
 export class HostKeeper {
   readonly #options: KeeperOptions;
   #ends: number[] = [];
+  #isWanted = true;
 
   constructor(options: KeeperOptions) {
     this.#options = options;
@@ -30,9 +31,15 @@ export class HostKeeper {
     const heartbeat = this.#listenTo(child);
     child.once('exit', (code, signal) => {
       clearInterval(heartbeat);
+      if (!this.#isWanted) return;
       debugLogger.error('The desktop host ended', { code, signal }, 'shell');
       this.#startAnew();
     });
+  }
+
+  stop(): void {
+    this.#isWanted = false;
+    this.#options.host.end();
   }
 
   #startAnew(): void {

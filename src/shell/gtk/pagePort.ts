@@ -29,6 +29,7 @@ interface PageDocument extends EventTarget {
 interface PageWindow {
   document: PageDocument;
   addEventListener: EventTarget['addEventListener'];
+  PerformanceObserver: new (seen: () => void) => { observe(what: object): void };
   MouseEvent: new (name: string, options: object) => Event;
 }
 
@@ -100,7 +101,7 @@ export function openPort({ document, MouseEvent }: PageWindow, pageScript: (port
 }
 
 export function relay(
-  { document, addEventListener }: PageWindow,
+  { document, addEventListener, PerformanceObserver }: PageWindow,
   { encode, decode, frameLength }: Frames,
   origin: string,
   key: string,
@@ -145,7 +146,7 @@ export function relay(
   /** A page that has nothing to show yet, such as a hidden overlay's, is ready soon after it has loaded. */
   function firstDrawing(): Promise<unknown> {
     return new Promise((resolve) => {
-      new PerformanceObserver(resolve).observe({ type: 'paint', buffered: true });
+      new PerformanceObserver(() => resolve(undefined)).observe({ type: 'paint', buffered: true });
       addEventListener('load', () => setTimeout(resolve, 300));
     });
   }
