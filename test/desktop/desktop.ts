@@ -1,0 +1,205 @@
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { type Editor, editorProgram, talkToEditor } from './editor.ts';
+import { firstLine, output } from './programs.ts';
+import { Screen } from './screen.ts';
+
+export interface DesktopOptions {
+  width?: number;
+  height?: number;
+  /** Added to the environment of everything that runs in the desktop. */
+  env?: Record<string, string>;
+}
+
+export interface FocusedWindow {
+  id: number;
+  title: string;
+}
+
+/**
+ * A whole private desktop: screen, window manager with compositor, session bus, sound with a microphone, home
+ * folder. It shares nothing with the machine's own desktop or with others beside it, and when it is closed,
+ * or this process ends in whatever way, nothing of it is left.
+ *
+ *   await using desktop = await startDesktop();
+ *   const editor = await desktop.openEditor();
+ *   await desktop.keys.type('hello');
+ *   await expect.poll(editor.text).toBe('hello');
+ */
+export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
+  const desktop = new Desktop(options);
+  try {
+    await desktop.open();
+    return desktop;
+  } catch (error) {
+    await desktop.close();
+    throw error;
+  }
+}
+
+export class Desktop implements AsyncDisposable {
+  /** Starts programs in this desktop. */
+  readonly env: Record<string, string>;
+  readonly home: string;
+  readonly #folder = mkdtempSync(path.join(tmpdir(), 'vorlen-desktop-'));
+  readonly #screen: Screen;
+  readonly #size: string;
+  readonly #programs = new Set<ChildProcess>();
+  readonly #cleaner = spawn('/bin/sh', [beside('cleaner.sh'), this.#folder], {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'inherit'],
+  });
+
+  constructor({ width = 1600, height = 1000, env = {} }: DesktopOptions) {
+    this.#size = `${width}x${height}x24`;
+    this.#screen = new Screen(path.join(this.#folder, 'Xvfb_screen0'), width, height);
+    this.home = path.join(this.#folder, 'home');
+    const runtime = path.join(this.#folder, 'run');
+    const temporary = path.join(this.#folder, 'tmp');
+    for (const folder of [this.home, runtime, temporary]) mkdirSync(folder, { mode: 0o700 });
+
+    const { LANG = 'C.UTF-8', TZ = 'UTC', USER = 'user', SHELL = '/bin/sh' } = process.env;
+    this.env = {
+      ...{ LANG, TZ, USER, LOGNAME: USER, SHELL },
+      PATH: `${path.dirname(process.execPath)}:${process.env.PATH}`,
+      VORLEN_DESKTOP: this.#folder,
+      HOME: this.home,
+      TMPDIR: temporary,
+      XDG_RUNTIME_DIR: runtime,
+      XDG_CONFIG_HOME: path.join(this.home, '.config'),
+      XDG_DATA_HOME: path.join(this.home, '.local/share'),
+      XDG_CACHE_HOME: path.join(this.home, '.cache'),
+      XDG_STATE_HOME: path.join(this.home, '.local/state'),
+      XDG_SESSION_TYPE: 'x11',
+      XDG_CURRENT_DESKTOP: 'XFCE',
+      PULSE_SERVER: `unix:${runtime}/pulse/native`,
+      DBUS_SYSTEM_BUS_ADDRESS: `unix:path=${runtime}/no-system-bus`,
+      // Without it every GTK program starts an accessibility bus.
+      NO_AT_BRIDGE: '1',
+      ...env,
+    };
+  }
+
+  /** Called by `startDesktop`. */
+  async open() {
+    const sound = this.#run('pulseaudio', [
+      '-n',
+      '-F',
+      beside('sound.pa'),
+      '--daemonize',
+      '--exit-idle-time=-1',
+    ]);
+    const screen = ['-screen', '0', this.#size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
+    this.env.DISPLAY = `:${await this.#serve('Xvfb', screen)}`;
+    const bus = [
+      '--session',
+      '--nofork',
+      '--print-address',
+      `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`,
+    ];
+    this.env.DBUS_SESSION_BUS_ADDRESS = await this.#serve('dbus-daemon', bus);
+    this.#serve('xfwm4', ['--compositor=on', '--vblank=off']).catch(() => {});
+    // The window manager sets this property when all else is done.
+    const ready = async () => (await this.#run('xprop', ['-root', '_NET_SUPPORTED'])).includes(' = ');
+    for (const end = Date.now() + 30_000; !(await ready()); await setTimeout(15)) {
+      if (Date.now() > end) throw new Error('the window manager does not start');
+    }
+    await sound;
+  }
+
+  /** Starts a program in the desktop; it is ended with the desktop. */
+  start(command: string, args: string[] = [], options: SpawnOptions = {}): ChildProcess {
+    const env = { ...this.env, ...options.env };
+    const program = spawn(command, args, { stdio: 'inherit', ...options, env });
+    this.#programs.add(program);
+    program.once('exit', () => this.#programs.delete(program));
+    return program;
+  }
+
+  /** Keys by their X names, as in `F8`, `Escape`, `space`; `tap` also takes combinations like `ctrl+v`. */
+  readonly keys = {
+    down: (key: string) => this.#xdotool('keydown', key),
+    up: (key: string) => this.#xdotool('keyup', key),
+    tap: (key: string) => this.#xdotool('key', key),
+    type: (text: string) => this.#xdotool('type', '--delay', '12', '--', text),
+  };
+
+  readonly mouse = {
+    move: (x: number, y: number) => this.#xdotool('mousemove', `${x}`, `${y}`),
+    /** 1 is the left button, 2 the middle one, 3 the right one. */
+    click: (button = 1) => this.#xdotool('click', `${button}`),
+    position: async () => {
+      const [x, y] = (await this.#run('xdotool', ['getmouselocation'])).match(/\d+/g) ?? [];
+      return { x: Number(x), y: Number(y) };
+    },
+  };
+
+  /** The window that has the keyboard, if any. */
+  async focusedWindow(): Promise<FocusedWindow | undefined> {
+    const id = await this.#run('xdotool', ['getwindowfocus']);
+    const title = await this.#run('xdotool', ['getwindowname', id]);
+    // The window manager keeps the keyboard when nobody else wants it.
+    return title === 'Xfwm4' ? undefined : { id: Number(id), title };
+  }
+
+  /** A colour as `#rrggbb`. */
+  pixel(x: number, y: number): string {
+    return this.#screen.pixel(x, y);
+  }
+
+  /** The whole screen as a PNG, also written to a file when one is named. */
+  screenshot(file?: string): Buffer {
+    const png = this.#screen.png();
+    if (file) writeFileSync(file, png);
+    return png;
+  }
+
+  /** Opens a text editor; it has the keyboard when this is fulfilled. */
+  openEditor(title = 'Editor'): Promise<Editor> {
+    const program = this.start('/usr/bin/python3', [editorProgram, title], {
+      stdio: ['pipe', 'pipe', 'inherit'],
+    });
+    return talkToEditor(program, title);
+  }
+
+  /** Fulfilled when the file has been played to its end. */
+  async playIntoMicrophone(wavFile: string): Promise<void> {
+    await this.#run('paplay', ['--device=voice', wavFile]);
+  }
+
+  async close(): Promise<void> {
+    const ends = [...this.#programs].map((program) => {
+      program.kill();
+      return once(program, 'exit');
+    });
+    await Promise.race([Promise.all(ends), setTimeout(3000, undefined, { ref: false })]);
+    if (this.#cleaner.exitCode !== null) return;
+    this.#cleaner.stdin.end();
+    await once(this.#cleaner, 'exit');
+  }
+
+  [Symbol.asyncDispose]() {
+    return this.close();
+  }
+
+  async #xdotool(...args: string[]): Promise<void> {
+    await this.#run('xdotool', args);
+  }
+
+  #run(command: string, args: string[]): Promise<string> {
+    return output(command, args, this.env);
+  }
+
+  /** Starts a part of the desktop itself and gives its first line, or the first that matches. */
+  #serve(command: string, args: string[], pattern?: RegExp): Promise<string> {
+    return firstLine(spawn(command, args, { env: this.env, stdio: ['ignore', 'pipe', 'ignore'] }), pattern);
+  }
+}
+
+function beside(file: string): string {
+  return path.join(import.meta.dirname, file);
+}
