@@ -1,0 +1,163 @@
+// @vitest-environment happy-dom
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+
+type Call = [member: string, ...args: unknown[]];
+
+let calls: Call[];
+let answers: Record<string, unknown>;
+let listeners: Record<string, (payload: unknown) => void>;
+
+/** A page that has just loaded: fresh modules over what the storage holds. */
+async function openWindow(stored: Record<string, string> = {}) {
+  for (const [key, text] of Object.entries(stored)) localStorage.setItem(key, text);
+  const store = await import('./settingsStore.ts');
+  const { initializeSettings } = await import('./startupSync.ts');
+  return { settings: store.getSettings, initializeSettings };
+}
+
+const otherWindowStores = (key: string, newValue: string | null) => {
+  if (newValue === null) localStorage.removeItem(key);
+  else localStorage.setItem(key, newValue);
+  window.dispatchEvent(new StorageEvent('storage', { key, newValue, storageArea: localStorage }));
+};
+
+const callsOf = (member: string) => calls.filter(([name]) => name === member);
+
+beforeEach(() => {
+  vi.resetModules();
+  localStorage.clear();
+  calls = [];
+  listeners = {};
+  answers = { getActivationMode: 'tap', getShowDockIcon: true };
+  const member = (name: string) => {
+    if (name.startsWith('on')) {
+      return (callback: (payload: unknown) => void) => {
+        listeners[name] = callback;
+      };
+    }
+    return async (...args: unknown[]) => {
+      if (name !== 'log') calls.push([name, ...args]);
+      if (answers[name] instanceof Error) throw answers[name];
+      return answers[name];
+    };
+  };
+  vi.stubGlobal('bridge', new Proxy({}, { get: (_, name) => member(String(name)) }));
+});
+
+describe('a setter', () => {
+  it.each<[setter: string, given: unknown, key: string, stored: string, call: Call | undefined]>([
+    ['setTheme', 'dark', 'theme', 'auto', undefined],
+    ['setUiLanguage', 'en', 'uiLanguage', 'ru', ['setUiLanguage', 'ru']],
+    ['setActivationMode', 'tap', 'activationMode', 'tap', ['notifyActivationModeChanged', 'tap']],
+    ['setActivationMode', 'hold', 'activationMode', 'push', ['notifyActivationModeChanged', 'push']],
+    ['setSpeechVadThreshold', 2, 'speechVadThreshold', '0.95', ['setSpeechVadConfig', { threshold: 0.95 }]],
+    ['setShowDockIcon', false, 'showDockIcon', 'false', ['setShowDockIcon', false]],
+    ['setCleanupMode', 'halvora', 'cleanupMode', 'local', undefined],
+    ['setHideCapsule', true, 'hideCapsule', 'true', undefined],
+  ])('%s(%j) stores %s = %s', async (setter, given, key, stored, call) => {
+    const { settings } = await openWindow();
+    (settings() as unknown as Record<string, (value: unknown) => void>)[setter]?.(given);
+    expect(localStorage.getItem(key)).toBe(stored);
+    expect(String(settings()[key as 'theme'])).toBe(stored);
+    expect(calls).toEqual(call ? [call] : []);
+  });
+
+  it('keeps what follows from the calendar accounts', async () => {
+    const { settings } = await openWindow();
+    settings().setGcalAccounts([{ email: 'a@example.org' }]);
+    expect(settings()).toMatchObject({ gcalConnected: true, gcalEmail: 'a@example.org' });
+    expect(localStorage.getItem('gcalAccounts')).toBe('[{"email":"a@example.org"}]');
+  });
+
+  it('writes nothing for a start that was never minimised', async () => {
+    const { settings } = await openWindow();
+    localStorage.removeItem('startMinimized');
+    settings().setStartMinimized(true);
+    expect(localStorage.getItem('startMinimized')).toBeNull();
+    expect(calls).toEqual([]);
+  });
+
+  it('is called by a batch only for the fields of that batch, also when they are false', async () => {
+    const { settings } = await openWindow({ showTranscriptionPreview: 'true', remoteTranscriptionUrl: 'x' });
+    settings().updateTranscriptionSettings({ showTranscriptionPreview: false, remoteTranscriptionUrl: 'y' });
+    expect(settings()).toMatchObject({ showTranscriptionPreview: false, remoteTranscriptionUrl: 'x' });
+  });
+});
+
+describe('a window that opens', () => {
+  it('takes over the mode that the main process knows, and tells it back', async () => {
+    const { settings, initializeSettings } = await openWindow();
+    await initializeSettings();
+    expect(settings().activationMode).toBe('tap');
+    expect(localStorage.getItem('activationMode')).toBe('tap');
+    expect(callsOf('notifyActivationModeChanged')).toEqual([['notifyActivationModeChanged', 'tap']]);
+  });
+
+  it('sends a stored mode without asking, once', async () => {
+    const { initializeSettings } = await openWindow({ activationMode: 'push' });
+    await Promise.all([initializeSettings(), initializeSettings()]);
+    expect(callsOf('getActivationMode')).toEqual([]);
+    expect(callsOf('saveActivationMode')).toEqual([['saveActivationMode', 'push']]);
+    expect(callsOf('notifyActivationModeChanged')).toEqual([['notifyActivationModeChanged', 'push']]);
+  });
+
+  it('goes on when a step fails', async () => {
+    answers = {
+      getDictationKey: new Error('gone'),
+      setUiLanguage: new Error('gone'),
+      getShowDockIcon: false,
+    };
+    const { settings, initializeSettings } = await openWindow({
+      openaiApiKey: 'secret',
+      showDockIcon: 'true',
+    });
+    await initializeSettings();
+    expect(settings().showDockIcon).toBe(false);
+    expect(localStorage.getItem('openaiApiKey')).toBeNull();
+    expect(callsOf('setSpeechVadConfig')).toHaveLength(1);
+  });
+
+  it('points dictation at the engine, and follows it when it moves', async () => {
+    const engineAt = (apiBaseUrl: string) => ({ available: true, apiBaseUrl });
+    answers.getCorvenaSidecarStatus = engineAt('vorlen-local://corvena/v1');
+    const { settings, initializeSettings } = await openWindow();
+    await initializeSettings();
+    expect(settings().remoteTranscriptionUrl).toBe('vorlen-local://corvena/v1');
+    expect(localStorage.getItem('_quastelAsrDefaultsApplied')).toBe('1');
+    listeners.onCorvenaSidecarStatus?.(engineAt('http://127.0.0.1:8766/v1'));
+    expect(settings().remoteTranscriptionUrl).toBe('http://127.0.0.1:8766/v1');
+  });
+
+  it('works without the main process', async () => {
+    vi.stubGlobal('bridge', undefined);
+    const { settings, initializeSettings } = await openWindow();
+    await initializeSettings();
+    settings().setDictationKey('F8');
+    otherWindowStores('hideCapsule', 'true');
+    expect(settings()).toMatchObject({ dictationKey: 'F8', hideCapsule: true });
+  });
+});
+
+it('follows what other windows store', async () => {
+  const { settings, initializeSettings } = await openWindow({ speechVadThreshold: '0.6' });
+  await initializeSettings();
+  calls = [];
+  otherWindowStores('hideCapsule', 'true');
+  otherWindowStores('speechVadThreshold', 'loud');
+  otherWindowStores('customPrompt.cleanup', 'Tidy');
+  otherWindowStores('customPrompt.nobody', 'Tidy');
+  otherWindowStores('setTheme', 'dark');
+  otherWindowStores('gcalAccounts', '[{"email":"a@example.org"}]');
+  otherWindowStores('theme', 'dark');
+  otherWindowStores('hideCapsule', null);
+  expect(settings()).toMatchObject({
+    hideCapsule: true,
+    speechVadThreshold: 0.6,
+    customPrompts: { cleanup: 'Tidy', dictationAgent: '', chatAgent: '' },
+    gcalEmail: 'a@example.org',
+    theme: 'auto',
+  });
+  expect(settings().setTheme).toBeTypeOf('function');
+  expect(localStorage.getItem('theme')).toBe('auto');
+  expect(calls).toEqual([]);
+});
