@@ -70,7 +70,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   /** Tells where the worker's log and compiled code belong; without an application it keeps neither. */
-  attach(app: ShellApp): void {
+  attach(app: Pick<ShellApp, 'getFolder'>): void {
     this.#app = app;
   }
 

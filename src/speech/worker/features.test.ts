@@ -18,12 +18,15 @@ function plainFrame(
   min: number,
 ): number[] {
   const windowed = frame.map((sample, i) => sample * (window[i] ?? 0));
+  const [cos, sin] = [Math.cos, Math.sin].map((wave) =>
+    Float64Array.from({ length: size }, (_, i) => wave((2 * Math.PI * i) / size)),
+  ) as [Float64Array, Float64Array];
   const power = Float32Array.from({ length: size / 2 + 1 }, (_, f) => {
     let re = 0;
     let im = 0;
     windowed.forEach((sample, i) => {
-      re += sample * Math.cos((2 * Math.PI * ((f * i) % size)) / size);
-      im += sample * Math.sin((2 * Math.PI * ((f * i) % size)) / size);
+      re += sample * (cos[(f * i) % size] ?? 0);
+      im += sample * (sin[(f * i) % size] ?? 0);
     });
     return re * re + im * im;
   });

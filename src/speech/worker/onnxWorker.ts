@@ -67,6 +67,7 @@ process.on('message', async (request: WorkerRequest) => {
   const reply = await dispatch(request);
   if (process.connected) process.send?.(reply);
 });
+log('info', 'worker initialized', { intraOpNumThreads });
 process.on('disconnect', () => {
   log('info', 'port closed');
   process.exit(0);
