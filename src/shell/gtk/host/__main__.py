@@ -15,6 +15,7 @@ from . import pipe  # noqa: E402
 
 # Each module registers its commands.
 from . import app  # noqa: E402, F401
+from . import clipboard, shortcuts  # noqa: E402, F401
 
 if Gdk.Display.get_default() is None:
     sys.exit('No display can be reached')
