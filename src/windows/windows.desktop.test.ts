@@ -1,0 +1,148 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
+import { debugLogger } from '../base/debugLogger.ts';
+import { event, request } from '../bridge/channels.ts';
+import { IPCHandlers } from '../bridge/ipcHandlers.ts';
+import { pageScript } from '../bridge/pageScript.ts';
+import type { ShellWindow } from '../shell/contract.ts';
+import { createGtkShell, type GtkShell } from '../shell/gtk/gtkShell.ts';
+import { windowChannels } from './common/windowChannels.ts';
+import { TrayManager } from './trayManager.ts';
+import { WindowManager } from './windowManager.ts';
+import { windowRequests } from './windowRequests.ts';
+
+/** Both windows in one page, as in the application: a green pill on nothing, or a white sheet to its edges. */
+const PAGE = `<!doctype html>
+<style>
+  html, body { height: 100%; margin: 0; }
+  .pill { position: absolute; inset: 40px 24px; border-radius: 20px; background: #00ff00; }
+  .sheet { box-sizing: border-box; height: 100%; border: 4px solid #ff0000; background: #ffffff; }
+</style>
+<body>
+<script>
+  const isPanel = location.search.includes('panel=true');
+  document.body.innerHTML = '<div class="' + (isPanel ? 'sheet' : 'pill') + '"></div>';
+  window.heard = [];
+  bridge.onNoteAdded((note) => heard.push(note));
+</script>`;
+
+const noteChannels = {
+  addNote: request<(title: string) => string>('add-note', 1),
+  onNoteAdded: event<string>('note-added'),
+  /** Nobody serves it. */
+  forged: request<() => void>('run-anything'),
+};
+
+const pages = mkdtempSync(join(tmpdir(), 'vorlen-pages-'));
+let desktop: Desktop;
+let shell: GtkShell;
+let windows: WindowManager;
+let tray: TrayManager;
+
+beforeAll(async () => {
+  writeFileSync(join(pages, 'index.html'), PAGE);
+  desktop = await startDesktop({ width: 800, height: 600 });
+  shell = createGtkShell({ pages, environment: desktop.env });
+  shell.app.setUserDataFolder(join(desktop.home, 'user-data'));
+  await shell.app.start();
+
+  shell.channels.setPageScript(pageScript({ ...windowChannels, ...noteChannels }));
+  windows = new WindowManager(shell);
+  tray = new TrayManager(shell, windows);
+  windows.controlPanel.ensureTrayHandler = () => tray.ensureTray();
+  const router = new IPCHandlers(shell);
+  router.register(windowChannels, windowRequests(windows));
+  const { addNote, onNoteAdded } = noteChannels;
+  router.register(
+    { addNote, onNoteAdded },
+    {
+      addNote(title) {
+        router.announce(onNoteAdded, title);
+        return `added ${title}`;
+      },
+    },
+  );
+  await windows.createMainWindow();
+});
+
+afterAll(async () => {
+  shell?.disconnect();
+  await desktop?.close();
+  rmSync(pages, { recursive: true });
+});
+
+const panel = () => windows.mainWindow as ShellWindow;
+const controlPanel = () => windows.controlPanelWindow as ShellWindow;
+
+test('the panel is seen while the editor keeps focus and clicks', async () => {
+  const editor = await desktop.openEditor();
+  await desktop.keys.type('hello');
+  await panel().page.run('bridge.showDictationPanel()');
+  await expect.poll(() => desktop.pixel(400, 425)).toBe('#00ff00');
+  const { x, y } = panel().getBounds();
+  expect([x, y]).toEqual([316, 366]);
+  expect((await desktop.focusedWindow())?.title).toBe('Editor');
+  expect(desktop.pixel(x + 5, y + 5)).toBe('#ffffff');
+
+  await desktop.keys.tap('ctrl+Home');
+  await desktop.mouse.move(400, 400);
+  await desktop.mouse.click();
+  await desktop.keys.type('!');
+  await expect.poll(editor.text).toBe('hello!');
+
+  await panel().page.run('bridge.hideDictationPanel()');
+  await expect.poll(() => desktop.pixel(400, 425)).toBe('#ffffff');
+  editor.close();
+});
+
+test('the control panel opens before everything and fits its page', async () => {
+  await windows.createControlPanelWindow();
+  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Control Panel');
+  const answer = await controlPanel().page.run('bridge.resizeControlPanelToContent(420.2, 380)');
+  expect(answer).toMatchObject({ success: true, bounds: { width: 380, height: 421 } });
+  await expect.poll(() => controlPanel().page.run('[innerWidth, innerHeight]')).toEqual([380, 421]);
+  const { x, y, width, height } = controlPanel().getBounds();
+  const corners = () => [desktop.pixel(x + 1, y + 1), desktop.pixel(x + width - 2, y + height - 2)];
+  await expect.poll(corners).toEqual(['#ff0000', '#ff0000']);
+});
+
+test('closing hides it only while a tray shows its icon, which brings it back', async () => {
+  await controlPanel().page.run('bridge.windowClose()');
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(controlPanel().isVisible()).toBe(true);
+
+  desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });
+  await expect.poll(() => tray.ensureTray(), { timeout: 20_000 }).toBe(true);
+  await controlPanel().page.run('bridge.windowClose()');
+  await expect.poll(() => controlPanel().isVisible()).toBe(false);
+  await tray.showControlPanelFromTray();
+  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Control Panel');
+});
+
+test('every window hears of a change, after whoever asked has its reply', async () => {
+  const heardWithReply = await controlPanel().page.run(
+    'bridge.addNote("Milk").then((reply) => [reply, ...heard])',
+  );
+  expect(heardWithReply).toEqual(['added Milk']);
+  await expect.poll(() => controlPanel().page.run('heard')).toEqual(['Milk']);
+  await expect.poll(() => panel().page.run('heard')).toEqual(['Milk']);
+});
+
+test('a page gets nothing on a channel of its own choice, and goes nowhere', async () => {
+  const warn = vi.spyOn(debugLogger, 'warn');
+  await expect(controlPanel().page.run('bridge.forged()')).rejects.toThrow('unknown channel');
+  expect(warn).toHaveBeenLastCalledWith(
+    expect.any(String),
+    { channel: 'run-anything', senderUrl: 'vorlen://app/index.html?panel=true' },
+    'security',
+  );
+
+  await controlPanel().page.run('void (location.href = "http://example.com/away")');
+  await expect
+    .poll(() => warn.mock.lastCall)
+    .toEqual(['Blocked unsafe external URL', { url: 'http://example.com/away' }, 'security']);
+  expect(await controlPanel().page.run('location.href')).toBe('vorlen://app/index.html?panel=true');
+});
