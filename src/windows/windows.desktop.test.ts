@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -146,3 +147,25 @@ test('a page gets nothing on a channel of its own choice, and goes nowhere', asy
     .toEqual(['Blocked unsafe external URL', { url: 'http://example.com/away' }, 'security']);
   expect(await controlPanel().page.run('location.href')).toBe('vorlen://app/index.html?panel=true');
 });
+
+test('windows whose page processes are killed come back to life', async () => {
+  const loaded = Promise.all([once(panel().page, 'loaded'), once(controlPanel().page, 'loaded')]);
+  for (const id of pageProcesses()) process.kill(id, 'SIGKILL');
+  await loaded;
+  await panel().page.run('bridge.showDictationPanel()');
+  expect(await controlPanel().page.run('bridge.addNote("Bread")')).toBe('added Bread');
+});
+
+function pageProcesses(): number[] {
+  const read = (id: string, file: string) => {
+    try {
+      return readFileSync(`/proc/${id}/${file}`, 'utf8');
+    } catch {
+      return ''; // it has ended meanwhile
+    }
+  };
+  return readdirSync('/proc')
+    .filter((id) => /^\d+$/.test(id) && read(id, 'comm').startsWith('WebKitWebProces'))
+    .filter((id) => read(id, 'environ').includes(`VORLEN_DESKTOP=${desktop.env.VORLEN_DESKTOP}`))
+    .map(Number);
+}
