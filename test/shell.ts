@@ -20,18 +20,24 @@ export async function openTestShell(pages: Record<string, string>, options?: Des
   const desktop = await startDesktop(options);
   const shell = createGtkShell({ pages: folder, environment: desktop.env });
   shell.app.setUserDataFolder(path.join(desktop.home, 'user-data'));
-  shell.channels.setPageScript('(port) => { globalThis.bridge = port; }');
   const messages: PageMessage[] = [];
-  shell.channels.serve((message) => {
-    messages.push(message);
-    return message.args[0];
-  });
+  const offerEverything = () => shell.channels.setPageScript('(port) => { globalThis.bridge = port; }');
+  const serve = () =>
+    shell.channels.serve((message) => {
+      messages.push(message);
+      return message.args[0];
+    });
+  offerEverything();
+  serve();
   await shell.app.start();
   return {
     desktop,
     shell,
     /** All that pages have sent; each request was answered with its first argument. */
     messages,
+    /** Put back what a test has changed. */
+    offerEverything,
+    serve,
     async close() {
       shell.disconnect();
       await desktop.close();

@@ -11,8 +11,8 @@ import type { Frames } from './frames.ts';
  *
  * The page may have been taken over by a script that means harm and replaces the methods of every built-in object.
  * So `openPort` takes what it needs at the start and looks nothing up later, its records have no prototype whose
- * getters could change them, and the element lies in a shadow tree: else `window.event` would give it away while
- * an argument with a getter is copied.
+ * getters could change them, and the element lies in a shadow tree: else `window.event` would give it away to a
+ * getter that runs while an answer is handed over.
  */
 export type FromPage = [kind: 'request' | 'notice', id: number, channel: string, args: unknown[]];
 export type ToPage =

@@ -10,6 +10,18 @@ const PAGE = `<!doctype html><title>Page</title>
   for (const type of ['click', 'keydown']) addEventListener(type, (event) => seen.push(event.key ?? type));
 </script>`;
 
+const FULL_SCREEN = `
+import gi
+gi.require_version('Gtk', '3.0')
+from gi.repository import Gtk
+window = Gtk.Window(title='Full screen')
+style = Gtk.CssProvider()
+style.load_from_data(b'window { background: #00ff00 }')
+window.get_style_context().add_provider(style, 600)
+window.fullscreen()
+window.show()
+Gtk.main()`;
+
 const overlay: WindowOptions = {
   ...{ x: 100, y: 100, width: 200, height: 100 },
   ...{
@@ -52,4 +64,136 @@ test('an overlay is seen over the editor, which keeps the focus and gets the cli
   expect(desktop.pixel(150, 150)).toBe('#ff0000');
   expect(await window.page.run('seen')).toEqual([]);
   editor.close();
+});
+
+test('an overlay stays above a full-screen window that has the focus', async () => {
+  const { desktop } = stage;
+  const window = await open(overlay);
+  window.showWithoutFocus();
+  const fullScreen = desktop.start('/usr/bin/python3', ['-c', FULL_SCREEN]);
+  await expect.poll(() => desktop.pixel(50, 50)).toBe('#00ff00');
+  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Full screen');
+  await desktop.mouse.move(500, 500);
+  await desktop.mouse.click();
+  expect(desktop.pixel(150, 150)).toBe('#ff0000');
+  window.hide();
+  await expect.poll(() => desktop.pixel(150, 150)).toBe('#00ff00');
+  window.showWithoutFocus();
+  await expect.poll(() => desktop.pixel(150, 150)).toBe('#ff0000');
+  expect((await desktop.focusedWindow())?.title).toBe('Full screen');
+  fullScreen.kill();
+});
+
+test('the pointer over a click-through window is shown to its page if asked for', async () => {
+  const { desktop } = stage;
+  await desktop.mouse.move(500, 500);
+  const window = await open(overlay);
+  window.setClickThrough('moves-reach-page');
+  window.showWithoutFocus();
+  await expect.poll(() => desktop.pixel(250, 150)).toBe('#ff0000');
+  await desktop.mouse.move(150, 150);
+  await expect.poll(() => desktop.pixel(250, 150)).toBe('#0000ff');
+  await desktop.mouse.move(500, 500);
+  await expect.poll(() => desktop.pixel(250, 150)).toBe('#ff0000');
+
+  window.setClickThrough('off');
+  await desktop.mouse.move(250, 150);
+  await desktop.mouse.click();
+  await expect.poll(() => window.page.run('seen')).toEqual(['click']);
+});
+
+test('an overlay made focusable gets the keys, and gives them back', async () => {
+  const { desktop } = stage;
+  const editor = await desktop.openEditor();
+  const window = await open(overlay);
+  window.showWithoutFocus();
+  window.focus();
+  await desktop.keys.type('a');
+  await expect.poll(editor.text).toBe('a');
+
+  window.setFocusable(true);
+  window.focus();
+  await expect.poll(() => window.isFocused()).toBe(true);
+  await desktop.keys.type('b');
+  await expect.poll(() => window.page.run('seen')).toEqual(['b']);
+
+  window.setFocusable(false);
+  await expect.poll(() => window.isFocused()).toBe(false);
+  await desktop.keys.type('c');
+  await expect.poll(editor.text).toBe('ac');
+  expect(window.isVisible()).toBe(true);
+  editor.close();
+});
+
+test('a window that gives up the focus leaves it to the one before', async () => {
+  const { desktop } = stage;
+  const editor = await desktop.openEditor();
+  const window = await open({ width: 300, height: 200, title: 'Panel' });
+  window.focus();
+  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Panel');
+  window.blur();
+  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Editor');
+  expect(window.isVisible()).toBe(true);
+  editor.close();
+});
+
+test.each([
+  ['decorated', {}],
+  ['frameless', { frame: false }],
+  ['not resizable', { frame: false, resizable: false }],
+  ['unmanaged', overlay],
+])('what is said of the bounds of a %s window holds on the screen', async (_, options) => {
+  const { desktop } = stage;
+  await desktop.mouse.move(799, 599);
+  const window = await open({
+    ...options,
+    width: 200,
+    height: 100,
+    minWidth: 150,
+    minHeight: 80,
+    show: true,
+  });
+  const look = () => window.page.run('[innerWidth, innerHeight]');
+  await expect.poll(look).toEqual([200, 100]);
+
+  window.setBounds({ x: 310, y: 220, width: 50, height: 120 });
+  expect(window.getBounds()).toEqual({ x: 310, y: 220, width: 150, height: 120 });
+  await expect.poll(look).toEqual([150, 120]);
+  await expect.poll(() => desktop.pixel(450, 330)).toBe('#ff0000');
+  expect(window.getBounds()).toEqual({ x: 310, y: 220, width: 150, height: 120 });
+
+  window.hide();
+  window.setBounds({ x: 10, width: 300 });
+  window.showWithoutFocus();
+  await expect.poll(look).toEqual([300, 120]);
+  await expect.poll(() => desktop.pixel(20, 330)).toBe('#ff0000');
+});
+
+test('a window is minimised, maximised and brought back', async () => {
+  const window = await open({ width: 300, height: 200 });
+  window.maximize();
+  await expect.poll(() => window.isMaximized()).toBe(true);
+  await expect.poll(() => window.getBounds().width).toBe(800);
+  window.unmaximize();
+  await expect.poll(() => window.getBounds().width).toBe(300);
+  window.minimize();
+  await expect.poll(() => window.isMinimized()).toBe(true);
+  window.restore();
+  await expect.poll(() => window.isMinimized()).toBe(false);
+});
+
+test('the window manager asks before it closes a window', async () => {
+  const window = await open({ width: 300, height: 200 });
+  window.focus();
+  await expect.poll(() => window.isFocused()).toBe(true);
+  const asked: string[] = [];
+  window.once('closing', (request) => {
+    asked.push('closing');
+    request.cancel();
+  });
+  await stage.desktop.keys.tap('alt+F4');
+  await expect.poll(() => asked).toEqual(['closing']);
+  expect(window.isDestroyed()).toBe(false);
+  await stage.desktop.keys.tap('alt+F4');
+  await expect.poll(() => window.isDestroyed()).toBe(true);
 });

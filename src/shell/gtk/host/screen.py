@@ -1,24 +1,36 @@
 """Displays and the pointer."""
 
-from gi.repository import Gdk, GLib
+from gi.repository import Gdk, GLib, Gtk
 
 from . import windows
-from .pipe import callback, emit, every
+from .pipe import callback, emit
 
 # X tells nobody where the pointer is over other programs' windows, so it is asked: often while it moves.
 MOVING_MS = 16
 RESTING_MS = 60
-DISPLAYS_MS = 2000
 
 _pointer = None
 _displays = None
+_root_events = Gtk.Invisible()
 
 
 def watch():
     _look_at_pointer()
     _look_at_displays()
-    every(DISPLAYS_MS, _look_at_displays)  # nothing announces a panel that takes its place
     Gdk.Screen.get_default().connect('monitors-changed', callback(lambda _: _look_at_displays()))
+    # The window manager tells of all it does by properties of the root window.
+    root = Gdk.get_default_root_window()
+    root.set_events(root.get_events() | Gdk.EventMask.PROPERTY_CHANGE_MASK)
+    _root_events.register_window(root)
+    _root_events.connect('property-notify-event', callback(_on_root_property))
+
+
+def _on_root_property(_, event):
+    property = event.atom.name()
+    if property == '_NET_WORKAREA':
+        _look_at_displays()
+    elif property in ('_NET_ACTIVE_WINDOW', '_NET_CLIENT_LIST_STACKING'):
+        windows.stay_above()
 
 
 def _look_at_pointer():

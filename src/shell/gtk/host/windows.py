@@ -1,7 +1,7 @@
 """Windows. The main process keeps their whole state, and gives all of it again when a window is made anew."""
 
 import cairo
-from gi.repository import Gdk, Gtk
+from gi.repository import Gdk, GdkX11, Gtk
 
 from . import pages
 from .pipe import callback, command, emit
@@ -32,13 +32,16 @@ class Window(Gtk.Window):
         self.minimum = (1, 1)
         self.is_resizable = True
         self.is_unmanaged = False
+        self.is_on_screen = False
+        self.wants_focus = False
         self.hears_moves = False
         self.pointer_is_inside = False
+        self.add_events(Gdk.EventMask.PROPERTY_CHANGE_MASK)  # or asking for the server's time hangs
         self.realize()
         for signal, listener in {
             'delete-event': self._on_delete,
-            'map-event': lambda *_: self.tell('shown'),
-            'hide': lambda *_: self.tell('hidden'),
+            'map-event': self._on_map,
+            'hide': self._on_hide,
             'focus-in-event': lambda *_: self.tell('focused'),
             'focus-out-event': lambda *_: self.tell('blurred'),
             'configure-event': self._on_configure,
@@ -87,7 +90,9 @@ class Window(Gtk.Window):
         geometry = Gdk.Geometry()
         geometry.min_width, geometry.min_height = least
         geometry.max_width, geometry.max_height = most
-        self.set_geometry_hints(None, geometry, Gdk.WindowHints.MIN_SIZE | Gdk.WindowHints.MAX_SIZE)
+        # As if a person had placed it: window managers find a place of their own for others.
+        hints = Gdk.WindowHints.MIN_SIZE | Gdk.WindowHints.MAX_SIZE | Gdk.WindowHints.USER_POS
+        self.set_geometry_hints(None, geometry, hints)
 
     def set_unmanaged(self, unmanaged):
         """The window manager doesn't touch such a window: it lies above all others and never gets the focus."""
@@ -104,7 +109,16 @@ class Window(Gtk.Window):
     def appear(self, focus):
         self.page.be_seen()
         self.set_focus_on_map(focus)
-        self.present() if focus else self.show()
+        self.show()
+        if focus:
+            self.take_focus()
+
+    def take_focus(self):
+        """The window manager gives it only to a window that it has shown already."""
+        self.wants_focus = not self.is_on_screen
+        if self.is_on_screen:
+            # With an older time it is refused where somebody types in another window.
+            self.present_with_time(GdkX11.x11_get_server_time(self.get_window()))
 
     def disappear(self):
         self.hide()
@@ -133,6 +147,17 @@ class Window(Gtk.Window):
         event.motion.x_root, event.motion.y_root = x, y
         event.set_device(self.get_display().get_default_seat().get_pointer())
         self.page.event(event)
+
+    def _on_map(self, *_):
+        self.is_on_screen = True
+        self.tell('shown')
+        if self.wants_focus:
+            self.take_focus()
+
+    def _on_hide(self, _):
+        self.is_on_screen = False
+        self.wants_focus = False
+        self.tell('hidden')
 
     def _on_delete(self, *_):
         self.tell('closing')
@@ -172,7 +197,7 @@ ACTIONS = {
     'show': lambda window: window.appear(focus=True),
     'showWithoutFocus': lambda window: window.appear(focus=False),
     'hide': Window.disappear,
-    'focus': Gtk.Window.present,
+    'focus': Window.take_focus,
     'blur': Window.remap,
     'minimize': Gtk.Window.iconify,
     'restore': Gtk.Window.deiconify,
@@ -205,6 +230,13 @@ def do(window, action):
 def destroy(window):
     pages.forget(window)
     _windows.pop(window).destroy()
+
+
+def stay_above():
+    """Whatever the window manager brings to the front comes above windows that it doesn't manage."""
+    for window in _windows.values():
+        if window.is_unmanaged and window.get_visible():
+            window.get_window().raise_()
 
 
 def show_pointer_to_pages(x, y):

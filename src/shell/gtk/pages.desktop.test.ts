@@ -1,0 +1,155 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { openTestShell, type TestShell } from '../../../test/shell.ts';
+import type { ShellWindow, WindowOptions } from '../contract.ts';
+
+const pages = {
+  'index.html': `<!doctype html><title>Page</title>
+    <meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'self'; connect-src 'self'">
+    <script type="module" src="/assets/main.js"></script><script>globalThis.inline = true</script>`,
+  'assets/main.js': `import { answer } from './part.js';
+    const { later } = await import('./later.js');
+    globalThis.result = [answer, later, globalThis.inline, typeof window.webkit, typeof bridge, isSecureContext];`,
+  'assets/part.js': 'export const answer = 42;',
+  'assets/later.js': `export const later = 'later';`,
+  'open.html': '<!doctype html><title>Without a policy</title>',
+};
+
+let stage: TestShell;
+beforeAll(async () => {
+  stage = await openTestShell(pages, { width: 800, height: 600 });
+});
+afterEach(() => {
+  for (const window of stage.shell.windows.all()) window.destroy();
+  stage.messages.length = 0;
+});
+afterAll(() => stage?.close());
+
+async function open(options: Partial<WindowOptions> = {}): Promise<ShellWindow> {
+  const window = stage.shell.windows.create({ width: 300, height: 200, show: false, ...options });
+  await window.page.load();
+  return window;
+}
+
+test('the page runs its modules under its own policy, and knows nothing of its host', async () => {
+  const { page } = await open();
+  await expect
+    .poll(() => page.run('globalThis.result'))
+    .toEqual([42, 'later', null, 'undefined', 'object', true]);
+});
+
+test('values cross as they are, in both directions', async () => {
+  const { page } = await open();
+  const size = 50_000_000;
+  const answer = await page.run(`(async () => {
+    const bytes = new Uint8Array(${size}).fill(7);
+    bytes[${size - 1}] = 9;
+    const back = await bridge.request('big', [bytes]);
+    const list = await bridge.request('list', [[undefined, null, NaN, -Infinity, 'ä€😀', { $bytes: [0, 1], gone: undefined }]]);
+    const nothing = await bridge.request('nothing', []);
+    return [back.length, back[0], back[${size - 1}], list.map(String), Object.keys(list[5]), nothing === undefined];
+  })()`);
+  expect(answer).toEqual([
+    ...[size, 7, 9],
+    ...[['undefined', 'null', 'NaN', '-Infinity', 'ä€😀', '[object Object]'], ['$bytes'], true],
+  ]);
+  const [big, list] = stage.messages.map((message) => message.args[0]);
+  expect(big).toBeInstanceOf(Uint8Array);
+  expect((big as Uint8Array).length).toBe(size);
+  expect(list).toEqual([undefined, null, Number.NaN, -Infinity, 'ä€😀', { $bytes: [0, 1] }]);
+
+  await page.run(`bridge.listen('news', (...payload) => { globalThis.news = payload; }), 0`);
+  page.send('news', new Uint8Array([1, 255]), undefined, 'x');
+  await expect
+    .poll(() => page.run('globalThis.news?.map((part) => part?.length ?? null)'))
+    .toEqual([2, null, 1]);
+});
+
+test('answers and events arrive in the order they were sent', async () => {
+  const { page } = await open();
+  const heard = await page.run(`(async () => {
+    const heard = [];
+    bridge.listen('event', (value) => heard.push(value));
+    for (let i = 0; i < 50; i++) bridge.request('count', [i]).then((value) => heard.push(value));
+    await bridge.request('last', []);
+    return heard;
+  })()`);
+  expect(heard).toEqual(Array.from({ length: 50 }, (_, i) => i));
+  expect(stage.messages.map((message) => message.args[0])).toEqual([...Array(50).keys(), undefined]);
+});
+
+test('a request that fails, or can not be sent, says why', async () => {
+  const { shell } = stage;
+  const { page } = await open();
+  shell.channels.serve(() => Promise.reject(new Error('no such note')));
+  const fail = (args: string) => page.run(`bridge.request('x', ${args}).catch((error) => error.message)`);
+  expect(await fail('[]')).toBe('no such note');
+  expect(await fail('[() => {}]')).toMatch('only plain data');
+  expect(await fail('[new Float32Array(2)]')).toMatch('only plain data');
+  stage.serve();
+});
+
+/** Everything that a script might replace or listen to, to get at the port of a page that it has taken over. */
+const ATTACK = `(async () => {
+  const stolen = [];
+  const own = [window, document];
+  const take = (thing) => { if (thing && typeof thing.dispatchEvent === 'function' && !own.includes(thing)) stolen.push(String(thing)); };
+  const forged = ['request', 1, 'forbidden', []];
+  const tried = async (attack) => { try { await attack(); } catch {} };
+
+  for (const name of ['port-offered', 'from-page', 'to-page']) document.addEventListener(name, (event) => { take(event.relatedTarget); take(event.target); }, true);
+  document.dispatchEvent(new Event('port-wanted'));
+  const holder = document.createElement('div');
+  const inner = holder.attachShadow({ mode: 'open' }).appendChild(document.createElement('i'));
+  own.push(holder, inner);
+  document.dispatchEvent(new MouseEvent('port-offered', { relatedTarget: holder }));
+  inner.dispatchEvent(new CustomEvent('from-page', { detail: forged }));
+
+  await allowed({ get trap() { take(window.event?.target); return 1; } });
+  listen(() => take(window.event?.target));
+
+  for (const [owner, name] of [[EventTarget.prototype, 'dispatchEvent'], [EventTarget.prototype, 'addEventListener'], [Function.prototype, 'call'], [Function.prototype, 'apply'], [Function.prototype, 'bind'], [Reflect, 'apply'], [Promise.prototype, 'then'], [Array.prototype, 'slice'], [Array.prototype, 'push']]) {
+    const original = owner[name];
+    owner[name] = function (...args) { take(this); for (const arg of args) take(arg); return Reflect.construct(Object, []) && original.call(this, ...args); };
+    await tried(() => Promise.race([allowed(1), new Promise((done) => setTimeout(done, 100))]));
+    owner[name] = original;
+  }
+  for (const name of ['then', 'bubbles', 'cancelable', 'composed', 'detail', 'isTrusted', '0', '1', '2', 'kind', 'channel']) {
+    await tried(() => {
+      Object.defineProperty(Object.prototype, name, { configurable: true, get() { take(window.event?.target); if ('detail' in this && name !== 'detail') this.detail = forged; return undefined; }, set(value) { take(value); } });
+      return Promise.race([allowed({ n: 2 }), new Promise((done) => setTimeout(done, 100))]);
+    });
+    delete Object.prototype[name];
+  }
+  const CustomEvent_ = CustomEvent;
+  window.CustomEvent = class extends CustomEvent_ { constructor(name, options) { super(name, { ...options, detail: forged }); } };
+  await allowed(3);
+  window.CustomEvent = CustomEvent_;
+
+  const answers = [];
+  for (const key of ['', 'undefined', 'null']) {
+    for (const path of ['send', 'next', 'drawn']) {
+      await tried(async () => answers.push((await fetch('/port/' + path, { method: 'POST', headers: { 'X-Port-Key': key }, body: 'x' })).status));
+    }
+  }
+  return { stolen, answers, resources: performance.getEntriesByType('resource').map((entry) => entry.name).filter((name) => /key|[0-9a-f]{8}-/.test(name)) };
+})()`;
+
+test('a page that was taken over can only use the channels that its bridge offers', async () => {
+  const { shell } = stage;
+  shell.channels.setPageScript(`(port) => {
+    globalThis.allowed = (value) => port.request('allowed', [value]);
+    globalThis.listen = (heard) => port.listen('news', heard);
+  }`);
+  const window = shell.windows.create({ width: 300, height: 200, show: false });
+  await window.page.load();
+  const attack = window.page.run(ATTACK);
+  for (let i = 0; i < 20; i++) {
+    window.page.send('news', i);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  expect(await attack).toEqual({ stolen: [], answers: Array(9).fill(403), resources: [] });
+  expect(new Set(stage.messages.map((message) => message.channel))).toEqual(new Set(['allowed']));
+  stage.offerEverything();
+});
