@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { InferenceSession } from 'onnxruntime-node';
 import { OnnxWorkerClient } from '../src/speech/onnxWorkerClient.ts';
 import { tryDecodeWav } from '../src/speech/wavReader.ts';
+import { SMALL_MODEL_THREADS } from '../src/speech/worker/corvena.ts';
 import { openOnnxEncoder } from '../src/speech/worker/corvenaEncoder.ts';
 import { computeCorvenaFeatures } from '../src/speech/worker/corvenaFeatures.ts';
 import { loadCorvenaVocab } from '../src/speech/worker/corvenaVocab.ts';
@@ -35,8 +36,8 @@ export default async function speech() {
   await client.stop();
 
   const encoder = await openOnnxEncoder(paths.encoderPath);
-  const decoder = await openSession(paths.decoderPath);
-  const joiner = await openSession(paths.joinerPath);
+  const decoder = await openSession(paths.decoderPath, SMALL_MODEL_THREADS);
+  const joiner = await openSession(paths.joinerPath, SMALL_MODEL_THREADS);
   const { blank } = await loadCorvenaVocab(paths.vocabPath);
   const features = computeCorvenaFeatures(samples);
   const encoded = await encoder.encode(features);

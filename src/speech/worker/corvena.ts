@@ -8,6 +8,9 @@ import type { CorvenaModelPaths, CorvenaRuntimeInfo } from './protocol.ts';
 import { openSession } from './runtime.ts';
 import { decodeGreedily } from './transducer.ts';
 
+/** Runs of microseconds gain nothing from more, and lose much when the machine is busy. */
+export const SMALL_MODEL_THREADS = 1;
+
 interface CorvenaModel {
   encoder: CorvenaEncoder;
   decoder: InferenceSession;
@@ -23,12 +26,13 @@ let loading: Promise<CorvenaModel> | null = null;
 export const corvenaLoaded = () => model !== null;
 
 export async function corvenaLoad(paths: CorvenaModelPaths): Promise<{ ok: true } & CorvenaRuntimeInfo> {
-  loading ??= (model ? Promise.resolve(model) : openModel(paths)).finally(() => {
-    loading = null;
-  });
-  const loaded = await loading;
-  model = loaded;
-  return { ok: true, ...loaded.encoder.runtimeInfo };
+  if (!model) {
+    loading ??= openModel(paths).finally(() => {
+      loading = null;
+    });
+    model = await loading;
+  }
+  return { ok: true, ...model.encoder.runtimeInfo };
 }
 
 export function corvenaUnload(): { ok: true } {
@@ -54,8 +58,8 @@ async function openModel({ encoderPath, decoderPath, joinerPath, vocabPath, aneE
   const vocabulary = await loadCorvenaVocab(vocabPath);
   const opening = [
     aneEncoder ? openAneEncoder(aneEncoder) : openOnnxEncoder(encoderPath ?? ''),
-    openSession(decoderPath),
-    openSession(joinerPath),
+    openSession(decoderPath, SMALL_MODEL_THREADS),
+    openSession(joinerPath, SMALL_MODEL_THREADS),
   ] as const;
   const parts = await Promise.allSettled(opening);
   const failed = parts.find((part) => part.status === 'rejected');

@@ -19,10 +19,10 @@ export function onnxRuntime(): Promise<OnnxRuntime> {
   return runtime;
 }
 
-export async function openSession(modelPath: string): Promise<InferenceSession> {
+export async function openSession(modelPath: string, threads = intraOpNumThreads): Promise<InferenceSession> {
   const { InferenceSession } = await onnxRuntime();
   return InferenceSession.create(modelPath, {
-    intraOpNumThreads,
+    intraOpNumThreads: threads,
     executionMode: 'sequential',
     // An arena would keep the memory of the longest recording for good; without it runs take as long.
     enableCpuMemArena: false,
