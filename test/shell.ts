@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { PageMessage } from '../src/shell/contract.ts';
@@ -18,7 +18,7 @@ export async function openTestShell(pages: Record<string, string>, options?: Des
     writeFileSync(path.join(folder, name), content);
   }
   const desktop = await startDesktop(options);
-  const shell = createGtkShell({ pages: folder, environment: desktop.env });
+  const shell = createGtkShell({ pages: folder, environment: desktop.env, heartbeat: 500 });
   shell.app.setUserDataFolder(path.join(desktop.home, 'user-data'));
   const messages: PageMessage[] = [];
   const offerEverything = () => shell.channels.setPageScript('(port) => { globalThis.bridge = port; }');
@@ -33,15 +33,31 @@ export async function openTestShell(pages: Record<string, string>, options?: Des
   return {
     desktop,
     shell,
+    /** Where the pages lie. */
+    folder,
     /** All that pages have sent; each request was answered with its first argument. */
     messages,
     /** Put back what a test has changed. */
     offerEverything,
     serve,
+    /** The running programs of this desktop whose command line has this text in it. */
+    processes: (text: string) =>
+      readdirSync('/proc')
+        .filter((id) => /^\d+$/.test(id) && read(id, 'cmdline').includes(text))
+        .filter((id) => read(id, 'environ').includes(`VORLEN_DESKTOP=${desktop.env.VORLEN_DESKTOP}`))
+        .map(Number),
     async close() {
       shell.disconnect();
       await desktop.close();
-      rmSync(folder, { recursive: true });
+      rmSync(folder, { recursive: true, force: true });
     },
   };
+}
+
+function read(process: string, file: string): string {
+  try {
+    return readFileSync(`/proc/${process}/${file}`, 'utf8');
+  } catch {
+    return ''; // it has ended meanwhile
+  }
 }

@@ -27,11 +27,12 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   #prefersDark = false;
 
   /** `pages` is the folder of the built pages. */
-  constructor(host: HostConnection, pages: string) {
+  constructor(host: HostConnection, pages: string, heartbeat?: number) {
     super();
     this.#host = host;
     this.#keeper = new HostKeeper({
       host,
+      heartbeat,
       prepare: async () => {
         this.#prefersDark = await host.call<boolean>('app.start', {
           name: this.name,
@@ -89,7 +90,9 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   }
 
   async start(): Promise<void> {
-    await this.#keeper.start();
+    await this.#keeper.start().catch((cause) => {
+      throw new Error("The desktop can't be reached", { cause });
+    });
     this.#isReady = true;
     this.#started.resolve();
   }

@@ -10,17 +10,19 @@ export interface GtkShellOptions {
   pages: string;
   /** Names the display, the session bus and the sound server. */
   environment?: NodeJS.ProcessEnv;
+  /** How often the host must show that it is alive, in milliseconds. */
+  heartbeat?: number;
 }
 
 /** What a test needs to end with its desktop; the application ends as a whole. */
 export type GtkShell = Shell & { disconnect(): void };
 
 /** The Linux desktop: each member of the shell is a client of the host that `app.start` starts. */
-export function createGtkShell({ pages, environment }: GtkShellOptions): GtkShell {
+export function createGtkShell({ pages, environment, heartbeat }: GtkShellOptions): GtkShell {
   const host = new HostConnection(environment);
   const screen = new GtkScreen(host);
   const channels = new GtkChannels();
-  const app = new GtkApp(host, pages);
+  const app = new GtkApp(host, pages, heartbeat);
   const windows = new GtkWindows({
     host,
     screen,

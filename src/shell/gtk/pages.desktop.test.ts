@@ -1,5 +1,6 @@
-import { createServer, type Server } from 'node:http';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { ShellWindow, WindowOptions } from '../contract.ts';
@@ -15,6 +16,8 @@ const pages = {
   'assets/later.js': `export const later = 'later';`,
   'open.html': '<!doctype html><title>Without a policy</title>',
 };
+
+const speech = join(import.meta.dirname, '../../../test/fixtures/speech/samples/01.wav');
 
 let stage: TestShell;
 beforeAll(async () => {
@@ -152,4 +155,138 @@ test('a page that was taken over can only use the channels that its bridge offer
   expect(await attack).toEqual({ stolen: [], answers: Array(9).fill(403), resources: [] });
   expect(new Set(stage.messages.map((message) => message.channel))).toEqual(new Set(['allowed']));
   stage.offerEverything();
+});
+
+test('a foreign page, and a foreign frame in our own, have no bridge, no answer and no microphone', async () => {
+  const reports: string[] = [];
+  const site = createServer((request, response) => {
+    if (request.url !== '/') reports.push(decodeURIComponent(request.url?.slice(1) ?? ''));
+    response.setHeader('content-type', 'text/html').end(`<script>(async () => {
+      const report = (text) => fetch('/' + encodeURIComponent(text));
+      const post = fetch('vorlen://app/port/send', { method: 'POST', body: 'x' });
+      await report('bridge ' + typeof bridge);
+      await report('port ' + (await post.then((answer) => answer.status, () => 'refused')));
+      await report('file ' + (await fetch('vorlen://app/assets/main.js').then((answer) => answer.text(), () => 'refused')));
+      await report('microphone ' + (await (navigator.mediaDevices?.getUserMedia({ audio: true }) ?? Promise.reject()).then(() => 'open', () => 'refused')));
+    })()</script>`);
+  });
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const refused = ['bridge undefined', 'port refused', 'file refused', 'microphone refused'];
+
+  const { page } = await open();
+  await page.run(`location.href = '/open.html'`);
+  await expect.poll(() => page.run('document.title')).toBe('Without a policy');
+  await page.run(
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' })), 0`,
+  );
+  await expect.poll(() => reports).toEqual(refused);
+  reports.length = 0;
+  await page.run(`location.href = '${address}'`);
+  await expect.poll(() => reports).toEqual(refused);
+  expect(page.address).toBe(address);
+  expect(stage.messages).toEqual([]);
+  site.close();
+});
+
+test('a page leaves only where it is let, and opens no windows', async () => {
+  const { page } = await open();
+  const refused: string[] = [];
+  page.on('navigating', (navigation) => {
+    refused.push(navigation.address);
+    navigation.cancel();
+  });
+  page.on('window-refused', (address) => refused.push(`window ${address}`));
+  await page.run(`location.href = 'https://example.org/a'`);
+  await page.run(`window.open('https://example.org/b')`);
+  await page.run(
+    `document.body.append(Object.assign(document.createElement('a'), { href: 'https://example.org/c', target: '_blank' })), document.querySelector('a').click()`,
+  );
+  await expect
+    .poll(() => refused)
+    .toEqual(['https://example.org/a', 'window https://example.org/b', 'window https://example.org/c']);
+  expect(page.address).toBe('vorlen://app/index.html');
+});
+
+test('only files of the pages folder are served', async () => {
+  const { page } = await open();
+  const paths = [
+    'assets/part.js',
+    'missing.js',
+    '%2e%2e/%2e%2e/etc/passwd',
+    '..%2f..%2f..%2f..%2f..%2fetc/passwd',
+    'assets',
+  ];
+  const answers = await page.run(`Promise.all(${JSON.stringify(paths)}.map(
+    (path) => fetch('/' + path).then(async (answer) => [answer.status, (await answer.blob()).type]),
+  ))`);
+  expect(answers).toEqual([[200, 'text/javascript'], ...Array(4).fill([404, ''])]);
+});
+
+test('a hidden page that was never shown keeps its pace, draws, and hears the microphone', async () => {
+  const { page } = await open({ unthrottled: true });
+  const result = await page.run(`(async () => {
+    let [ticks, drawn] = [0, 0];
+    const timer = setInterval(() => ticks++, 50);
+    const draw = () => { document.body.textContent = ++drawn; requestAnimationFrame(draw); };
+    draw();
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    clearInterval(timer);
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: false } });
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    return { ticks, drawn, label: stream.getAudioTracks()[0].label, devices: devices.map((device) => device.label) };
+  })()`);
+  expect(result).toMatchObject({ label: 'Microphone', devices: ['Microphone'] });
+  const { ticks, drawn } = result as Record<string, number>;
+  expect(ticks).toBeGreaterThan(30);
+  expect(drawn).toBeGreaterThan(60);
+});
+
+test('a recording goes on while its window is shown and hidden', async () => {
+  const { desktop } = stage;
+  const window = await open({ unthrottled: true });
+  await window.page.run(`(async () => {
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: { echoCancellation: false, autoGainControl: false } });
+    const context = new AudioContext();
+    const analyser = context.createAnalyser();
+    context.createMediaStreamSource(stream).connect(analyser);
+    const samples = new Float32Array(analyser.fftSize);
+    globalThis.loudest = 0;
+    setInterval(() => {
+      analyser.getFloatTimeDomainData(samples);
+      loudest = Math.max(loudest, ...samples);
+    }, 50);
+  })()`);
+  const speak = async () => {
+    await window.page.run('globalThis.loudest = 0');
+    await desktop.playIntoMicrophone(speech);
+    return window.page.run('loudest');
+  };
+  expect(await speak()).toBeGreaterThan(0.05);
+  window.showWithoutFocus();
+  expect(await speak()).toBeGreaterThan(0.05);
+  window.hide();
+  expect(await speak()).toBeGreaterThan(0.05);
+});
+
+test('a page whose process died is told of, and comes back', async () => {
+  const other = await open();
+  const others = stage.processes('WebKitWebProcess');
+  const { page } = await open();
+  const ends: unknown[] = [];
+  page.on('gone', (end) => ends.push(end.reason));
+  for (const id of stage.processes('WebKitWebProcess')) if (!others.includes(id)) process.kill(id, 'SIGKILL');
+  await expect.poll(() => ends).toEqual(['crashed']);
+  expect(page.isCrashed).toBe(true);
+  page.reload();
+  await expect.poll(() => page.run('globalThis.result?.[0]').catch(() => undefined)).toBe(42);
+  expect(page.isCrashed).toBe(false);
+  expect(await other.page.run('1 + 1')).toBe(2);
+});
+
+test('windows share their settings', async () => {
+  const [one, two] = [await open(), await open()];
+  await two.page.run(`addEventListener('storage', (event) => { globalThis.changed = event.newValue; }), 0`);
+  await one.page.run(`localStorage.setItem('language', 'ru')`);
+  await expect.poll(() => two.page.run('globalThis.changed')).toBe('ru');
 });

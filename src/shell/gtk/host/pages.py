@@ -10,7 +10,7 @@ import mimetypes
 import os
 
 import cairo
-from gi.repository import Gio, GLib, WebKit2
+from gi.repository import Gio, GLib, Soup, WebKit2
 
 from .pipe import Later, callback, command, emit, log_failure
 
@@ -288,6 +288,10 @@ def _serve_file(request, path):
 def _respond(request, content, content_type=None, status=200):
     stream = Gio.MemoryInputStream.new_from_bytes(GLib.Bytes.new(content))
     response = WebKit2.URISchemeResponse.new(stream, len(content))
-    response.set_content_type(content_type or 'application/octet-stream')
     response.set_status(status, None)
+    if content_type:
+        response.set_content_type(content_type)  # for what the page loads
+        headers = Soup.MessageHeaders.new(Soup.MessageHeadersType.RESPONSE)
+        headers.append('Content-Type', content_type)  # for what it fetches
+        response.set_http_headers(headers)
     request.finish_with_response(response)

@@ -1,0 +1,84 @@
+import { once } from 'node:events';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { afterEach, expect, test } from 'vitest';
+import { openTestShell, type TestShell } from '../../../test/shell.ts';
+import { createGtkShell } from './gtkShell.ts';
+
+const PAGE = '<!doctype html><title>Page</title><body style="background: #ff0000">';
+
+let stage: TestShell;
+afterEach(() => stage?.close());
+
+const openStage = async () => {
+  stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600 });
+  return stage;
+};
+const hosts = () => stage.processes('\0-m\0host\0');
+
+test('windows outlive a host that dies, and one that hangs', async () => {
+  const { shell, desktop } = await openStage();
+  const window = shell.windows.create({ ...{ x: 100, y: 100, width: 200, height: 100 }, frame: false });
+  const hidden = shell.windows.create({ width: 200, height: 100, show: false, title: 'Hidden' });
+  await Promise.all([window.page.load({ view: 'a' }), hidden.page.load()]);
+  await expect.poll(() => desktop.pixel(150, 150)).toBe('#ff0000');
+  window.setBounds({ x: 300 });
+
+  for (const signal of ['SIGKILL', 'SIGSTOP'] as const) {
+    const [host = 0] = hosts();
+    const loaded = Promise.all([once(window.page, 'loaded'), once(hidden.page, 'loaded')]);
+    process.kill(host, signal);
+    await loaded;
+    await expect.poll(() => desktop.pixel(450, 150)).toBe('#ff0000');
+    expect(await window.page.run('bridge.request("echo", [location.search])')).toBe('?view=a');
+    expect([window.isVisible(), hidden.isVisible()]).toEqual([true, false]);
+    expect(hosts()).not.toContain(host);
+  }
+});
+
+test('what pages keep outlives the application, however it ends', async () => {
+  const { shell, desktop, folder } = await openStage();
+  const { page } = shell.windows.create({ width: 200, height: 100 });
+  await page.load();
+  await page.run(`localStorage.setItem('language', 'ru')`);
+  shell.disconnect();
+
+  const again = createGtkShell({ pages: folder, environment: desktop.env });
+  again.app.setUserDataFolder(shell.app.getFolder('userData'));
+  await again.app.start();
+  const next = again.windows.create({ width: 200, height: 100 });
+  await next.page.load();
+  expect(await next.page.run(`localStorage.getItem('language')`)).toBe('ru');
+  again.disconnect();
+});
+
+/** An application of its own, because this one's process has to live on. */
+const APPLICATION = `
+  import { createGtkShell } from '${join(import.meta.dirname, 'gtkShell.ts')}';
+  const shell = createGtkShell({ pages: '.' });
+  await shell.app.start();
+  console.log('started');
+  setInterval(() => {}, 1000);`;
+
+test('the application ends when its host dies three times within a minute', async () => {
+  const { desktop } = await openStage();
+  stage.shell.disconnect();
+  await expect.poll(hosts).toEqual([]);
+  const application = desktop.start(process.execPath, ['--input-type=module-typescript', '-e', APPLICATION], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const ended = once(application, 'exit');
+  await once(application.stdout as Readable, 'data');
+  for (let killed = 0; killed < 3; killed++) {
+    await expect.poll(hosts).toHaveLength(1);
+    const [host = 0] = hosts();
+    process.kill(host, 'SIGKILL');
+    await expect.poll(hosts).not.toContain(host);
+  }
+  expect(await ended).toEqual([1, null]);
+});
+
+test('without a display the start fails and says so', async () => {
+  const shell = createGtkShell({ pages: '.', environment: { PATH: process.env.PATH } });
+  await expect(shell.app.start()).rejects.toThrow('desktop');
+});

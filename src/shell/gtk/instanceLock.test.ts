@@ -1,0 +1,54 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+/** Longer than a socket's path may be. */
+const DEEP = 'a-rather-long-name-for-a-folder/'.repeat(4);
+
+const START = `
+  import { takeInstanceLock } from '${join(import.meta.dirname, 'instanceLock.ts')}';
+  const isFirst = await takeInstanceLock(process.argv[1], () => console.log('second start'));
+  console.log(isFirst ? 'first' : 'second');
+  if (isFirst) setInterval(() => {}, 1000);`;
+
+let folder: string;
+let running: ChildProcess[] = [];
+beforeEach(() => {
+  folder = join(mkdtempSync(join(tmpdir(), 'vorlen-lock-')), DEEP);
+});
+afterEach(() => {
+  for (const child of running) child.kill('SIGKILL');
+  running = [];
+  rmSync(folder.slice(0, -DEEP.length), { recursive: true });
+});
+
+function start() {
+  const child = spawn(process.execPath, ['--input-type=module-typescript', '-e', START, folder], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  running.push(child);
+  const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
+  return { child, next: async () => (await lines.next()).value };
+}
+
+test('of many starts at once one is the first, and hears of all others', async () => {
+  const starts = Array.from({ length: 6 }, start);
+  const answers = await Promise.all(starts.map(({ next }) => next()));
+  const first = starts[answers.findIndex((answer) => answer !== 'second')];
+  expect(answers.filter((answer) => answer === 'second')).toHaveLength(5);
+  const heard = [answers.find((answer) => answer !== 'second')];
+  while (heard.length < 6) heard.push(await first?.next());
+  expect(heard.sort()).toEqual(['first', ...Array(5).fill('second start')]);
+});
+
+test('one that was killed leaves no lock behind', async () => {
+  const { child, next } = start();
+  expect(await next()).toBe('first');
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+  expect(await start().next()).toBe('first');
+});
