@@ -1,9 +1,11 @@
 import type { Shell } from '../contract.ts';
+import { createClipboard } from './clipboard.ts';
 import { GtkApp } from './gtkApp.ts';
 import { GtkChannels } from './gtkChannels.ts';
 import { GtkScreen } from './gtkScreen.ts';
 import { GtkWindows } from './gtkWindows.ts';
 import { HostConnection } from './hostConnection.ts';
+import { createShortcuts } from './shortcuts.ts';
 
 export interface GtkShellOptions {
   /** The folder of the built pages; its `index.html` is the application's page. */
@@ -37,6 +39,8 @@ export function createGtkShell({ pages, environment, heartbeat }: GtkShellOption
     windows,
     channels,
     screen,
+    clipboard: createClipboard(host),
+    shortcuts: createShortcuts(host),
     disconnect: () => app.disconnect(),
   } as unknown as GtkShell;
 }
