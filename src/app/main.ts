@@ -8,7 +8,7 @@ import { quitOnSignals } from './quitOnSignals.ts';
 
 // A second start comes only as far as the lock, so nothing above it loads more than that needs.
 ignoreClosedOutput();
-const shell = createGtkShell({ pages: join(appFolder, 'dist') });
+const shell = createGtkShell({ pages: join(appFolder, 'dist/pages') });
 debugLogger.attach(shell.app);
 prepareProcess(shell.app);
 if (!(await shell.app.takeInstanceLock())) process.exit(0);
