@@ -132,7 +132,9 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
   }
   raiseWithoutFocus() {}
   setBounds(bounds: Partial<Rectangle>) {
-    this.#bounds = { ...this.#bounds, ...onlyGiven(bounds) };
+    const { width, height, ...place } = { ...this.#bounds, ...onlyGiven(bounds) };
+    const least = this.minimumSize;
+    this.#bounds = { ...place, width: Math.max(width, least.width), height: Math.max(height, least.height) };
   }
   setMinimumSize(size: Size) {
     this.minimumSize = size;

@@ -45,6 +45,7 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
   #isOnScreen = false;
   #isFocused = false;
   #isDestroyed = false;
+  #hasDrawn = false;
   #onScreen = { minimized: false, maximized: false, fullScreen: false };
 
   constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
@@ -211,6 +212,10 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
         return;
       case 'closing':
         this.#askToClose();
+        return;
+      case 'drawn':
+        if (!this.#hasDrawn) this.emit('ready-to-show');
+        this.#hasDrawn = true;
         return;
       case 'state':
         this.#onScreen = { ...this.#onScreen, ...payload };

@@ -30,7 +30,7 @@ export class GtkWindows implements ShellWindows {
     });
     host.on('page', ({ window, event, ...payload }) => {
       const heard = this.#windows.get(window);
-      if (event === 'drawn') heard?.emit('ready-to-show');
+      if (event === 'drawn') heard?.hear(event, payload);
       else if (event === 'message' && heard) void channels.hear(heard, payload.address, payload.frame);
       else heard?.page.hear(event, payload);
     });

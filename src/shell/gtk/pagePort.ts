@@ -136,7 +136,7 @@ export function relay(
         void post('send', encode([life, ...detail]));
         message.preventDefault();
       });
-      void listen(element);
+      listen(element).catch(() => {}); // the page goes, or the host has gone
     },
     { once: true },
   );
