@@ -45,6 +45,7 @@ function WindowControls() {
 /** In one line, until there are settings to show. */
 function EngineStatus() {
   const { status, restart, isRestarting } = useCorvenaSidecarStatus();
+  if (!status) return <p className="engine-status" />;
   if (isCorvenaModelReady(status)) {
     return (
       <p className="engine-status">
@@ -53,7 +54,7 @@ function EngineStatus() {
       </p>
     );
   }
-  if (status?.healthStatus === 'error' && !isRestarting) {
+  if (status.healthStatus === 'error' && !isRestarting) {
     return (
       <p className="engine-status" title={status.healthDetail ?? undefined}>
         <TriangleAlert className="engine-failed" size={20} />
@@ -67,7 +68,7 @@ function EngineStatus() {
   return (
     <p className="engine-status">
       <Spinner size={20} />
-      {status?.modelStage === 'downloading'
+      {status.modelStage === 'downloading'
         ? `Загружаем модель распознавания: ${status.modelProgress ?? 0} %`
         : 'Готовим модель распознавания…'}
     </p>

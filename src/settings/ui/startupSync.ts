@@ -23,13 +23,15 @@ const setState = useSettingsStore.setState;
 let started = false;
 
 /**
- * Brings this window and the main process to the same preferences, then follows what other windows and the
- * main process change. The steps run one after the other; one that fails doesn't keep the next from running.
+ * Brings this window and the main process to the same preferences, and follows what other windows and the main
+ * process change. The steps run one after the other; one that fails doesn't keep the next from running.
  */
 export async function initializeSettings(): Promise<void> {
   if (started || !storage) return;
   started = true;
   purgeStoredApiKeys(storage);
+  // First, so that nothing is missed that changes while the steps run.
+  followChanges(storage);
   if (globalThis.bridge) {
     for (const [failure, step] of startupSteps(globalThis.bridge, storage)) {
       try {
@@ -39,7 +41,6 @@ export async function initializeSettings(): Promise<void> {
       }
     }
   }
-  followChanges(storage);
 }
 
 type Step = [failure: string, step: () => Promise<unknown>];

@@ -1,0 +1,76 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'vite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
+import { pageScript } from '../../bridge/pageScript.ts';
+import { sendEvent } from '../../bridge/sendEvent.ts';
+import type { ShellWindow } from '../../shell/contract.ts';
+import { createGtkShell, type GtkShell } from '../../shell/gtk/gtkShell.ts';
+import type { CorvenaSidecarStatus } from '../../speech/common/corvenaSidecarStatus.ts';
+import { sidecarStatusChannels } from '../../speech/common/speechChannels.ts';
+import { bridgeTable } from '../common/bridgeTable.ts';
+
+const engine: CorvenaSidecarStatus = {
+  ...{ available: true, running: true, port: null, apiBaseUrl: 'vorlen-local://corvena/v1' },
+  ...{ healthStatus: 'loading', modelStage: 'downloading', modelProgress: 43 },
+};
+
+const pages = mkdtempSync(join(tmpdir(), 'vorlen-pages-'));
+let desktop: Desktop;
+let shell: GtkShell;
+/** What pages asked for: the channel, and the arguments. */
+const asked: [channel: string, ...args: unknown[]][] = [];
+
+beforeAll(async () => {
+  await build({ logLevel: 'error', build: { outDir: pages } });
+  desktop = await startDesktop({ width: 800, height: 600 });
+  shell = createGtkShell({ pages, environment: desktop.env });
+  shell.app.setUserDataFolder(join(desktop.home, 'user-data'));
+  shell.channels.setPageScript(pageScript(bridgeTable));
+  shell.channels.serve(({ channel, args }) => {
+    asked.push([channel, ...args]);
+    return channel === sidecarStatusChannels.getCorvenaSidecarStatus.channel ? engine : undefined;
+  });
+  await shell.app.start();
+});
+
+afterAll(async () => {
+  shell?.disconnect();
+  await desktop?.close();
+  rmSync(pages, { recursive: true });
+});
+
+async function open(query?: Record<string, string>): Promise<ShellWindow> {
+  const window = shell.windows.create({ x: 100, y: 100, width: 500, height: 360, frame: false });
+  await window.page.load(query);
+  return window;
+}
+
+const stored = (window: ShellWindow, key: string) => window.page.run(`localStorage.getItem('${key}')`);
+
+test('two windows of the one page show their own views and agree on the settings', async () => {
+  const overlay = await open();
+  const controlPanel = await open({ panel: 'true' });
+  const text = () => controlPanel.page.run('document.body.innerText');
+  await expect.poll(text).toContain('Загружаем модель распознавания: 43 %');
+  expect(await overlay.page.run('document.body.innerText')).toBe('');
+  await expect.poll(() => desktop.pixel(110, 110)).toBe('#f5f5f5');
+  expect(asked).toContainEqual(['resize-control-panel-to-content', 360, 500]);
+
+  sendEvent(controlPanel, sidecarStatusChannels.onCorvenaSidecarStatus, {
+    ...engine,
+    apiBaseUrl: 'http://127.0.0.1:8765/v1',
+    healthStatus: 'ok',
+  });
+  await expect.poll(text).toContain('Распознавание готово к работе');
+  await expect.poll(() => stored(overlay, 'remoteTranscriptionUrl')).toBe('http://127.0.0.1:8765/v1');
+
+  // The window that hears of a pinned setting's change puts it back.
+  await overlay.page.run("localStorage.setItem('theme', 'dark')");
+  await expect.poll(() => stored(overlay, 'theme')).toBe('auto');
+
+  shell.app.setTheme('dark');
+  await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
+});
