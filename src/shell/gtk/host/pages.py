@@ -5,14 +5,14 @@ All pages are served from one folder under one origin. Their road to the main pr
 process gives to a page know the key that opens it.
 """
 
-import json
 import mimetypes
 import os
+import subprocess
 
 import cairo
 from gi.repository import Gio, GLib, Soup, WebKit2
 
-from .pipe import Later, callback, command, emit, log_failure
+from .pipe import Later, callback, command, emit, log, log_failure
 
 ORIGIN = 'vorlen://app'
 FRAME_MS = 16
@@ -31,11 +31,22 @@ def configure(folder, profile):
     )
     _context = WebKit2.WebContext(website_data_manager=storage)
     _context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
+    _context.set_sandbox_enabled(_can_sandbox())
     security = _context.get_security_manager()
     security.register_uri_scheme_as_secure('vorlen')
     security.register_uri_scheme_as_cors_enabled('vorlen')
     _context.register_uri_scheme('vorlen', _serve)
     _context.connect('download-started', callback(lambda _, download: download.cancel()))
+
+
+def _can_sandbox():
+    """Where the system forbids it, WebKit would end this whole program at the first page."""
+    try:
+        subprocess.run(['bwrap', '--unshare-all', '--ro-bind', '/', '/', 'true'], capture_output=True, check=True)
+        return True
+    except (OSError, subprocess.CalledProcessError) as error:
+        log('warn', 'Pages run without a sandbox', getattr(error, 'stderr', b'').decode() or str(error))
+        return False
 
 
 class Page(WebKit2.WebView):
