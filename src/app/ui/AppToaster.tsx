@@ -13,11 +13,12 @@ const icons = {
   loading: <LoaderCircle size={size} className="turning" />,
 };
 
-const colours = {
+const look = {
   '--normal-bg': 'var(--popover)',
   '--normal-text': 'var(--popover-foreground)',
   '--normal-border': 'var(--border)',
   '--border-radius': 'var(--radius)',
+  fontFamily: 'inherit',
 } as CSSProperties;
 
 /** Where the control panel's short notices appear; the other windows have none. */
@@ -31,7 +32,7 @@ export function AppToaster(options: ToasterProps) {
       closeButton
       richColors
       icons={icons}
-      style={colours}
+      style={look}
       {...options}
     />
   );

@@ -19,7 +19,7 @@ export function ControlPanel() {
     <main className="control-panel" ref={root}>
       <div className="zovudude-window-drag-layer" aria-hidden="true" />
       {getCachedPlatform() !== 'darwin' && <WindowControls />}
-      <img className="control-panel-logo" src={logo} alt="" width={88} height={88} draggable={false} />
+      <img src={logo} alt="" width={88} height={88} draggable={false} />
       <h1>Vorlen</h1>
       <EngineStatus />
     </main>
