@@ -1,5 +1,4 @@
 import { EventEmitter } from 'node:events';
-import { existsSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import packageJson from '../../../package.json' with { type: 'json' };
@@ -15,7 +14,8 @@ import { LoginEntry } from './loginEntry.ts';
 export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   name = packageJson.name;
   readonly version = packageJson.version;
-  readonly isPackaged = !existsSync(join(appFolder, '.git'));
+  /** An installation's start command says so; whatever runs from its source folder is in development. */
+  readonly isPackaged = process.env.VORLEN_PACKAGED === '1';
   readonly #host: HostConnection;
   readonly #keeper: HostKeeper;
   readonly #started = Promise.withResolvers<void>();
