@@ -338,7 +338,7 @@ export interface MessageBox {
   /** Default: one button, "OK". */
   buttons?: string[];
   defaultButton?: number;
-  /** What closing the box without a choice answers. */
+  /** What closing the box without a choice answers; default: the last one. */
   cancelButton?: number;
   parent?: ShellWindow;
 }

@@ -20,7 +20,7 @@ from . import pipe  # noqa: E402
 
 # Each module registers its commands.
 from . import app  # noqa: E402, F401
-from . import clipboard, shortcuts, tray  # noqa: E402, F401
+from . import clipboard, dialogs, shortcuts, tray  # noqa: E402, F401
 
 os.chdir(os.path.expanduser('~'))
 
