@@ -145,16 +145,16 @@ test.each([
 ])('what is said of the bounds of a %s window holds on the screen', async (_, options) => {
   const { desktop } = stage;
   await desktop.mouse.move(799, 599);
-  const window = await open({
-    ...options,
-    width: 200,
-    height: 100,
-    minWidth: 150,
-    minHeight: 80,
-    show: true,
-  });
+  const smallest = { minWidth: 150, minHeight: 80 };
+  const window = await open({ ...options, width: 400, height: 300, ...smallest, show: false });
   const look = () => window.page.run('[innerWidth, innerHeight]');
+  await expect.poll(look).toEqual([400, 300]);
+
+  window.setBounds({ x: 420, y: 310, width: 200, height: 100 });
   await expect.poll(look).toEqual([200, 100]);
+  window.showWithoutFocus();
+  await expect.poll(() => desktop.pixel(600, 400)).toBe('#ff0000');
+  expect(window.getBounds()).toEqual({ x: 420, y: 310, width: 200, height: 100 });
 
   window.setBounds({ x: 310, y: 220, width: 50, height: 120 });
   expect(window.getBounds()).toEqual({ x: 310, y: 220, width: 150, height: 120 });

@@ -98,20 +98,15 @@ class Page(WebKit2.WebView):
 
     # ------------------------------------------------------------------------------------ without a window
 
-    def live_unseen(self):
+    def live_unseen(self, width, height):
         if self.has_drawn and not self.unthrottled:
+            self.unmap()
             return
-        self.get_toplevel().set_mapped(True)  # only GTK's own note: it passes on no wish to draw without it
+        self.get_toplevel().set_mapped(True)  # only GTK's own note: without it no wish to draw comes through
         self.map()
-        self.resize_unseen(*self.get_toplevel().get_size())
-
-    def resize_unseen(self, width, height):
         allocation = self.get_allocation()
         allocation.width, allocation.height = width, height
         self.size_allocate(allocation)
-
-    def be_seen(self):
-        self.get_toplevel().set_mapped(False)
 
     def do_queue_draw_region(self, region):
         if self.get_window().is_viewable():
@@ -276,6 +271,8 @@ def _serve_port(request, path):
     elif path == '/port/drawn':
         page.has_drawn = True
         page.tell('drawn')
+        if not page.get_toplevel().get_visible():
+            page.live_unseen(*page.get_toplevel().get_size())
         _respond(request, b'')
 
 

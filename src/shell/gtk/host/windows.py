@@ -48,11 +48,18 @@ class Window(Gtk.Window):
             'window-state-event': self._on_state,
         }.items():
             self.connect(signal, callback(listener))
-        self.change(state)
-        self.page.live_unseen()
+        self.obey(Window.change, state)
 
     def tell(self, event, **payload):
         emit('window', window=self.number, event=event, **payload)
+
+    def obey(self, wish, *args):
+        """A hidden window whose page lives on is marked as one on the screen, which GTK mustn't believe meanwhile."""
+        if not self.get_visible():
+            self.set_mapped(False)
+        wish(self, *args)
+        if not self.get_visible():
+            self.page.live_unseen(*self.get_size())
 
     def change(self, state):
         for name, value in state.items():
@@ -70,8 +77,6 @@ class Window(Gtk.Window):
         self._hint_size()
         self.resize(bounds['width'], bounds['height'])
         self.move(bounds['x'], bounds['y'])
-        if not self.get_visible():
-            self.page.resize_unseen(bounds['width'], bounds['height'])
 
     def set_minimum(self, size):
         self.minimum = (size['width'], size['height'])
@@ -107,7 +112,6 @@ class Window(Gtk.Window):
         self.get_window().input_shape_combine_region(area, 0, 0)
 
     def appear(self, focus):
-        self.page.be_seen()
         self.set_focus_on_map(focus)
         self.show()
         if focus:
@@ -119,10 +123,6 @@ class Window(Gtk.Window):
         if self.is_on_screen:
             # With an older time it is refused where somebody types in another window.
             self.present_with_time(GdkX11.x11_get_server_time(self.get_window()))
-
-    def disappear(self):
-        self.hide()
-        self.page.live_unseen()
 
     def remap(self, change=lambda: None):
         """Takes the window off the screen for a moment: the focus goes to the window that had it before."""
@@ -196,7 +196,7 @@ CHANGES = {
 ACTIONS = {
     'show': lambda window: window.appear(focus=True),
     'showWithoutFocus': lambda window: window.appear(focus=False),
-    'hide': Window.disappear,
+    'hide': Gtk.Window.hide,
     'focus': Window.take_focus,
     'blur': Window.remap,
     'minimize': Gtk.Window.iconify,
@@ -218,12 +218,12 @@ def create(window, page, transparent, state):
 
 @command('window.change')
 def change(window, state):
-    _windows[window].change(state)
+    _windows[window].obey(Window.change, state)
 
 
 @command('window.do')
 def do(window, action):
-    ACTIONS[action](_windows[window])
+    _windows[window].obey(ACTIONS[action])
 
 
 @command('window.destroy')
