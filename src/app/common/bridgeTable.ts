@@ -1,4 +1,5 @@
 import type { PageSide } from '../../bridge/channels.ts';
+import { hotkeyChannels } from '../../hotkeys/common/hotkeyChannels.ts';
 import { outputChannels } from '../../output/common/outputChannels.ts';
 import { sidecarStatusChannels, speechChannels } from '../../speech/common/speechChannels.ts';
 import { appChannels } from '../../system/common/appChannels.ts';
@@ -10,6 +11,7 @@ import { bootChannels } from './bootChannels.ts';
 /** Everything that pages and the main process say to each other: one line for each room's table. */
 export const bridgeTable = {
   ...bootChannels,
+  ...hotkeyChannels,
   ...outputChannels,
   ...sidecarStatusChannels,
   ...speechChannels,

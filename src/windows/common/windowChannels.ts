@@ -31,9 +31,6 @@ export const windowChannels = {
     2,
   ),
 
-  onToggleDictation: signal('toggle-dictation'),
-  onStartDictation: signal('start-dictation'),
-  onStopDictation: signal('stop-dictation'),
   onSystemResumed: signal('system-resumed'),
   onShowSettings: signal('show-settings'),
 };

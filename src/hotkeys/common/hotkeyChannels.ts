@@ -1,0 +1,81 @@
+import { event, notice, request, signal } from '../../bridge/channels.ts';
+
+export interface HotkeySuccess {
+  success: true;
+  hotkey: string;
+}
+export interface HotkeyRefusal {
+  success: false;
+  /** Can be shown as it is. */
+  error: string;
+  reason?:
+    | 'unsupported_fn_key'
+    | 'slot_conflict'
+    | 'already_registered'
+    | 'os_reserved'
+    | 'registration_failed';
+  /** Up to three hotkeys to try instead. */
+  suggestions?: string[];
+  conflictSlot?: string;
+}
+export type HotkeyRegistrationResult = HotkeySuccess | HotkeyRefusal;
+
+/** The message can be shown as it is. */
+export interface HotkeyUpdateResult {
+  success: boolean;
+  message: string;
+  reason?: 'slot_conflict';
+  suggestions?: string[];
+}
+
+export interface ListeningModeResult {
+  success: boolean;
+  /** False when a key listener that has to catch the keys couldn't start. */
+  nativeReady?: boolean;
+  /** The mode was as asked already. */
+  skipped?: true;
+  error?: string;
+}
+
+export interface HotkeyModeInfo {
+  isUsingGnome: boolean;
+  isUsingHyprland: boolean;
+  isUsingKDE: boolean;
+  /** The desktop itself holds the hotkey. */
+  isUsingNativeShortcut: boolean;
+  supportsPushToTalk: boolean;
+}
+
+export const hotkeyChannels = {
+  /** Registers another dictation hotkey and saves it; after a refusal the old one still works. */
+  updateHotkey: request<(hotkey: string) => HotkeyUpdateResult>('update-hotkey', 1),
+  /** Tells the key listeners of the hotkey that was chosen. */
+  notifyHotkeyChanged: notice<(hotkey: string) => void>('hotkey-changed', 1),
+  /** While a page catches a new hotkey, none is registered. The new one comes with the end. */
+  setHotkeyListeningMode: request<(enabled: boolean, newHotkey?: string | null) => ListeningModeResult>(
+    'set-hotkey-listening-mode',
+    2,
+  ),
+  getHotkeyModeInfo: request<() => HotkeyModeInfo>('get-hotkey-mode-info'),
+  /** The hotkey that works now; the saved one may be held by another program. */
+  getActiveDictationKey: request<() => string | null>('get-active-dictation-key'),
+  getEffectiveDefaultHotkey: request<() => string | null>('get-effective-default-hotkey'),
+  isFnHotkeyAvailable: request<() => boolean>('is-fn-hotkey-available'),
+
+  /** A key that cancels the recording, held only as long as there is one. */
+  registerCancelHotkey: request<(key: string) => HotkeyRegistrationResult>('register-cancel-hotkey', 1),
+  unregisterCancelHotkey: request<() => { success: true }>('unregister-cancel-hotkey'),
+  onCancelHotkeyPressed: signal('cancel-hotkey-pressed'),
+
+  onToggleDictation: signal('toggle-dictation'),
+  onStartDictation: signal('start-dictation'),
+  onStopDictation: signal('stop-dictation'),
+
+  onDictationKeyActive: event<string>('dictation-key-active'),
+  onHotkeyFallbackUsed: event<{ original: string; fallback: string }>('hotkey-fallback-used'),
+  onHotkeyRegistrationFailed: event<{ hotkey: string; error: string; suggestions: string[] }>(
+    'hotkey-registration-failed',
+  ),
+  onSettingUpdated: event<{ key: string; value: unknown }>('setting-updated'),
+  onLinuxPttPermissionDenied: signal('linux-ptt-permission-denied'),
+};
