@@ -18,8 +18,10 @@ export const announce: { [K in SettingKey]?: (value: SettingValues[K]) => void }
     void i18n.changeLanguage(language);
     report(globalThis.bridge?.setUiLanguage(language), 'Failed to sync UI language to main process');
   },
-  dictationKey: (key) =>
-    report(globalThis.bridge?.saveDictationKey(key), 'Failed to save the dictation hotkey'),
+  dictationKey(key) {
+    globalThis.bridge?.notifyHotkeyChanged(key);
+    report(globalThis.bridge?.saveDictationKey(key), 'Failed to save the dictation hotkey');
+  },
   activationMode: (mode) => globalThis.bridge?.notifyActivationModeChanged(mode),
   startMinimized: (minimized) => globalThis.bridge?.notifyStartMinimizedChanged(minimized),
   showDockIcon: (shown) =>

@@ -138,6 +138,22 @@ describe('a window that opens', () => {
   });
 });
 
+it('shows the hotkey that is registered, and stores the one that the user chose', async () => {
+  answers.getActiveDictationKey = 'F9';
+  const { settings, initializeSettings } = await openWindow({ dictationKey: 'F8' });
+  await initializeSettings();
+  expect(callsOf('getDictationKey')).toEqual([]);
+  expect(settings().dictationKey).toBe('F9');
+  listeners.onDictationKeyActive?.('F10');
+  expect(settings().dictationKey).toBe('F10');
+  expect(localStorage.getItem('dictationKey')).toBe('F8');
+  listeners.onSettingUpdated?.({ key: 'dictationKey', value: 'F11' });
+  listeners.onSettingUpdated?.({ key: 'nobody', value: 'F11' });
+  expect(settings().dictationKey).toBe('F11');
+  expect(localStorage.getItem('dictationKey')).toBe('F11');
+  expect(localStorage.getItem('nobody')).toBeNull();
+});
+
 it('follows what other windows store', async () => {
   const { settings, initializeSettings } = await openWindow({ speechVadThreshold: '0.6' });
   await initializeSettings();

@@ -7,6 +7,8 @@ import {
   isSettingKey,
   normalizeActivationMode,
   PROMPT_KIND_LIST,
+  type SettingValues,
+  toStoredText,
 } from '../common/settings.ts';
 import { i18n } from './i18n.ts';
 import {
@@ -52,6 +54,14 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
       if (getSettings().dictationKey) return;
       const dictationKey = await bridge.getDictationKey();
       if (dictationKey) writeSettingsBatch({ dictationKey });
+    },
+  ],
+  [
+    'Failed to sync active dictation key on startup',
+    async () => {
+      // The stored key stays the one that the user chose; this one may be a fallback.
+      const dictationKey = await bridge.getActiveDictationKey();
+      if (dictationKey) setState({ dictationKey });
     },
   ],
   [
@@ -126,5 +136,15 @@ function followChanges(storage: Storage) {
     }
   });
 
-  globalThis.bridge?.onCorvenaSidecarStatus(applyLocalAsrDefaults);
+  const { bridge } = globalThis;
+  bridge?.onCorvenaSidecarStatus(applyLocalAsrDefaults);
+  bridge?.onDictationKeyActive((dictationKey) => setState({ dictationKey }));
+  bridge?.onSettingUpdated(({ key, value }) => {
+    if (pinnedKeys.includes(key)) {
+      void pin(storage);
+    } else if (isSettingKey(key)) {
+      storage.setItem(key, toStoredText(value));
+      setState(stateWith(key, value as SettingValues[typeof key]));
+    }
+  });
 }
