@@ -1,0 +1,170 @@
+/**
+ * Gets everything ready that a fresh clone lacks, and costs next to nothing when all is there. It runs on the
+ * machine's own Node before any package is installed, hence plain JavaScript.
+ */
+import { spawn, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { basename, delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** Debian packages that the application needs. */
+const applicationPackages = `
+  ca-certificates
+  fonts-dejavu-core
+  gcc
+  gir1.2-dbusmenu-gtk3-0.4
+  gir1.2-gtk-3.0
+  gir1.2-keybinder-3.0
+  gir1.2-secret-1
+  gir1.2-webkit2-4.1
+  gstreamer1.0-plugins-good
+  gstreamer1.0-pulseaudio
+  libc6-dev
+  libx11-dev
+  libxi-dev
+  libxtst-dev
+  pkg-config
+  python3-gi
+  python3-gi-cairo
+  xclip
+  xdotool
+`;
+
+/** Those of the virtual desktop and of the tests that run on it. */
+const desktopPackages = `
+  dbus
+  pulseaudio
+  pulseaudio-utils
+  x11-utils
+  xfce4-panel
+  xfwm4
+  xvfb
+`;
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const inProject = (path) => join(root, path);
+
+/** Afterwards `node` and all other commands are the project's own. */
+export function setUp({ virtualDesktop }) {
+  installSystemPackages((applicationPackages + (virtualDesktop ? desktopPackages : '')).trim().split(/\s+/));
+  fill('node_modules', 'Installing packages', ['package-lock.json'], installPackages);
+  process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
+  fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
+  fill(
+    'dist/pages',
+    'Building the pages',
+    ['src', 'resources/locales', 'vite.config.ts', 'package-lock.json'],
+    () => run('vite', ['build', '--logLevel', 'warn']),
+  );
+}
+
+/** Runs a command of the project beside this process; fulfilled with its exit code. */
+export function start(command, args) {
+  const child = spawn(command, args, { cwd: root, stdio: 'inherit' });
+  let interrupted = false;
+  // Ctrl+C reaches the child by itself. Whatever asks to end, this process waits until the child has.
+  process.on('SIGINT', () => {
+    interrupted = true;
+  });
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+  return new Promise((resolve, reject) => {
+    child.once('error', reject);
+    child.once('close', (code) => {
+      if (interrupted && code !== 0) process.exit(130);
+      resolve(code ?? 1);
+    });
+  });
+}
+
+/** Fills a folder of the project unless it was filled from the same sources before; it remembers them itself. */
+function fill(folder, title, sources, action) {
+  const hash = createHash('sha256');
+  for (const file of sources.flatMap(filesIn)) hash.update(`${file}\0`).update(readFileSync(inProject(file)));
+  const sourcesNow = hash.digest('hex');
+  const memory = join(inProject(folder), '.made-from');
+  if (existsSync(memory) && readFileSync(memory, 'utf8') === sourcesNow) return;
+  console.log(`${title} …`);
+  mkdirSync(inProject(folder), { recursive: true });
+  action();
+  writeFileSync(memory, sourcesNow);
+}
+
+/** All files at or below a path, in a fixed order, without tests. */
+function filesIn(path) {
+  if (!statSync(inProject(path)).isDirectory()) return /\.test\.tsx?$|\.pyc$/.test(path) ? [] : [path];
+  return readdirSync(inProject(path))
+    .sort()
+    .flatMap((name) => filesIn(join(path, name)));
+}
+
+function installPackages() {
+  // npm would delete the project's Node under its own feet.
+  const machinePath = process.env.PATH.split(delimiter).filter(
+    (folder) => !folder.endsWith('node_modules/.bin'),
+  );
+  const env = { ...process.env, PATH: machinePath.join(delimiter) };
+  // Older versions of npm don't know that package.json denies it: a download for graphics cards.
+  env.ONNXRUNTIME_NODE_INSTALL = 'skip';
+  run('npm', ['ci'], env);
+}
+
+function buildPrograms() {
+  for (const source of filesIn('native').filter((file) => file.endsWith('.c'))) {
+    const [, libraries] = /^\/\/ libraries: (.+)$/m.exec(readFileSync(inProject(source), 'utf8')) ?? [];
+    const flags = libraries
+      ? output('pkg-config', ['--cflags', '--libs', ...libraries.split(' ')]).split(/\s+/)
+      : [];
+    run('gcc', [
+      '-O2',
+      '-Wall',
+      '-Wextra',
+      '-o',
+      join('resources/bin', basename(source, '.c')),
+      source,
+      ...flags,
+    ]);
+  }
+}
+
+function installSystemPackages(wanted) {
+  const query = spawnSync('dpkg-query', ['-W', '-f', `\${Package} \${db:Status-Status}\n`, ...wanted]);
+  if (query.error) return; // Not Debian: whoever runs something else installs these by hand.
+  const known = new Set(query.stdout.toString().split('\n'));
+  const missing = wanted.filter((name) => !known.has(`${name} installed`));
+  if (missing.length === 0) return;
+
+  const isRoot = process.getuid() === 0;
+  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
+  if (!isRoot && spawnSync('sudo', ['-n', 'true']).status !== 0) {
+    console.error(`System packages are missing. This installs them:\n\n  sudo ${install.join(' ')}\n`);
+    process.exit(1);
+  }
+  console.log(`Installing system packages (${missing.join(', ')}) …`);
+  const asRoot = ['env', 'DEBIAN_FRONTEND=noninteractive'];
+  if (!isRoot) asRoot.unshift('sudo', '-n');
+  const [command, ...args] = asRoot;
+  // If one of the machine's sources can't be reached, the others may do.
+  spawnSync(command, [...args, 'apt-get', 'update']);
+  run(command, [...args, ...install, '-qq']);
+}
+
+function run(command, args, env = process.env) {
+  const { status, error } = spawnSync(command, args, {
+    cwd: root,
+    env,
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+  if (status !== 0) stop(command, args, error);
+}
+
+function output(command, args) {
+  const { status, error, stdout } = spawnSync(command, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+  if (status !== 0) stop(command, args, error);
+  return stdout.toString().trim();
+}
+
+function stop(command, args, error) {
+  console.error(`This failed${error ? ` (${error.message})` : ''}: ${command} ${args.join(' ')}`);
+  process.exit(1);
+}

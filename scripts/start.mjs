@@ -1,0 +1,7 @@
+import { setUp, start } from './setup.mjs';
+
+const hasDisplay = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+const program = hasDisplay ? 'src/app/main.ts' : 'scripts/startWithoutDisplay.ts';
+
+setUp({ virtualDesktop: !hasDisplay });
+process.exitCode = await start('node', [program, ...process.argv.slice(2)]);

@@ -1,0 +1,8 @@
+import { once } from 'node:events';
+import { startDesktop } from '../test/desktop/desktop.ts';
+
+await using desktop = await startDesktop();
+console.log('This machine has no display, so the application runs on a virtual one. Ctrl+C ends it.');
+const application = desktop.start('node', ['src/app/main.ts', ...process.argv.slice(2)]);
+const [code] = await once(application, 'exit');
+process.exitCode = code ?? 1;

@@ -1,0 +1,16 @@
+import { setUp, start } from './setup.mjs';
+
+setUp({ virtualDesktop: true });
+
+const checks = [
+  ['biome', 'check'],
+  ...['main', 'pages', 'tests'].map((part) => ['tsc', '-p', `tsconfig.${part}.json`]),
+];
+const results = await Promise.all(checks.map(([command, ...args]) => start(command, args)));
+const failed = checks.filter((_, i) => results[i] !== 0).map((check) => check.join(' '));
+if ((await start('vitest', ['run', ...process.argv.slice(2)])) !== 0) failed.push('vitest');
+
+if (failed.length > 0) {
+  console.error(`Failed: ${failed.join(', ')}`);
+  process.exitCode = 1;
+}
