@@ -48,7 +48,7 @@ const inProject = (path) => join(root, path);
 /** Afterwards `node` and all other commands are the project's own. */
 export function setUp({ virtualDesktop }) {
   installSystemPackages((applicationPackages + (virtualDesktop ? desktopPackages : '')).trim().split(/\s+/));
-  fill('node_modules', 'Installing packages', ['package-lock.json'], installPackages);
+  installPackages();
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
   fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
   fill(
@@ -99,6 +99,8 @@ function filesIn(path) {
 }
 
 function installPackages() {
+  if (packagesAreInstalled()) return;
+  console.log('Installing packages …');
   // npm would delete the project's Node under its own feet.
   const machinePath = process.env.PATH.split(delimiter).filter(
     (folder) => !folder.endsWith('node_modules/.bin'),
@@ -106,7 +108,20 @@ function installPackages() {
   const env = { ...process.env, PATH: machinePath.join(delimiter) };
   // Older versions of npm don't know that package.json denies it: a download for graphics cards.
   env.ONNXRUNTIME_NODE_INSTALL = 'skip';
-  run('npm', ['ci'], env);
+  run('npm', ['ci', '--loglevel=error'], env);
+}
+
+/** npm writes down what it has installed. Packages for other systems are missing there, and optional. */
+function packagesAreInstalled() {
+  const record = 'node_modules/.package-lock.json';
+  if (!existsSync(inProject(record))) return false;
+  const [wanted, installed] = ['package-lock.json', record].map(
+    (file) => JSON.parse(readFileSync(inProject(file), 'utf8')).packages,
+  );
+  delete wanted[''];
+  return Object.entries(wanted).every(([path, { version, optional }]) =>
+    installed[path] ? installed[path].version === version : optional,
+  );
 }
 
 function buildPrograms() {
