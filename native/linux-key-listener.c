@@ -1,0 +1,316 @@
+// libraries: x11 xi
+//
+//   linux-key-listener HOTKEY
+//
+// Watches one hotkey ("F8", "Control+Super", "RightAlt", …) whichever program has the focus, and writes a line
+// for each of these:
+//
+//   READY           it is listening
+//   KEY_DOWN        all parts of the hotkey are down, and no other modifier; once for a press, however long
+//   KEY_UP          one of them was released
+//   NO_PERMISSION   there is no way to see the keys
+//
+// On X11 the server's raw events tell of every key, also of those that a program has grabbed, and ask for no
+// right. Under Wayland only the input devices do, which root and the group "input" may read.
+
+#include <X11/Xlib.h>
+#include <X11/extensions/XInput2.h>
+#include <ctype.h>
+#include <dirent.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <linux/input.h>
+#include <poll.h>
+#include <signal.h>
+#include <stdbool.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <strings.h>
+#include <sys/inotify.h>
+#include <sys/ioctl.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+enum { MOST_PARTS = 4, MOST_DEVICES = 64, DEVICE_NAME = 300 };
+
+// ------------------------------------------------------------------------------------------- the hotkey
+
+// Names as the settings store them, with the kernel's codes of the keys that they mean.
+typedef struct {
+  const char *name;
+  int codes[2];
+} KeyName;
+
+static const KeyName MODIFIERS[] = {
+    {"control", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
+    {"ctrl", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
+    {"commandorcontrol", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
+    {"cmdorctrl", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
+    {"shift", {KEY_LEFTSHIFT, KEY_RIGHTSHIFT}},
+    {"alt", {KEY_LEFTALT, KEY_RIGHTALT}},
+    {"option", {KEY_LEFTALT, KEY_RIGHTALT}},
+    {"super", {KEY_LEFTMETA, KEY_RIGHTMETA}},
+    {"meta", {KEY_LEFTMETA, KEY_RIGHTMETA}},
+    {"win", {KEY_LEFTMETA, KEY_RIGHTMETA}},
+    {"command", {KEY_LEFTMETA, KEY_RIGHTMETA}},
+    {"cmd", {KEY_LEFTMETA, KEY_RIGHTMETA}},
+};
+
+static const KeyName KEYS[] = {
+    {"space", {KEY_SPACE}}, {"tab", {KEY_TAB}}, {"enter", {KEY_ENTER, KEY_KPENTER}},
+    {"return", {KEY_ENTER, KEY_KPENTER}}, {"escape", {KEY_ESC}}, {"esc", {KEY_ESC}},
+    {"backspace", {KEY_BACKSPACE}}, {"insert", {KEY_INSERT}}, {"delete", {KEY_DELETE}}, {"home", {KEY_HOME}},
+    {"end", {KEY_END}}, {"pageup", {KEY_PAGEUP}}, {"pagedown", {KEY_PAGEDOWN}}, {"up", {KEY_UP}},
+    {"down", {KEY_DOWN}}, {"left", {KEY_LEFT}}, {"right", {KEY_RIGHT}}, {"capslock", {KEY_CAPSLOCK}},
+    {"numlock", {KEY_NUMLOCK}}, {"scrolllock", {KEY_SCROLLLOCK}}, {"pause", {KEY_PAUSE}},
+    {"printscreen", {KEY_SYSRQ}}, {"`", {KEY_GRAVE}}, {"-", {KEY_MINUS}}, {"=", {KEY_EQUAL}},
+    {"[", {KEY_LEFTBRACE}}, {"]", {KEY_RIGHTBRACE}}, {"\\", {KEY_BACKSLASH}}, {";", {KEY_SEMICOLON}},
+    {"'", {KEY_APOSTROPHE}}, {",", {KEY_COMMA}}, {".", {KEY_DOT}}, {"/", {KEY_SLASH}}, {"numadd", {KEY_KPPLUS}},
+    {"numsub", {KEY_KPMINUS}}, {"nummult", {KEY_KPASTERISK}}, {"numdiv", {KEY_KPSLASH}}, {"numdec", {KEY_KPDOT}},
+    {"num0", {KEY_KP0}}, {"num1", {KEY_KP1}}, {"num2", {KEY_KP2}}, {"num3", {KEY_KP3}}, {"num4", {KEY_KP4}},
+    {"num5", {KEY_KP5}}, {"num6", {KEY_KP6}}, {"num7", {KEY_KP7}}, {"num8", {KEY_KP8}}, {"num9", {KEY_KP9}},
+    {"f1", {KEY_F1}}, {"f2", {KEY_F2}}, {"f3", {KEY_F3}}, {"f4", {KEY_F4}}, {"f5", {KEY_F5}}, {"f6", {KEY_F6}},
+    {"f7", {KEY_F7}}, {"f8", {KEY_F8}}, {"f9", {KEY_F9}}, {"f10", {KEY_F10}}, {"f11", {KEY_F11}}, {"f12", {KEY_F12}},
+    {"f13", {KEY_F13}}, {"f14", {KEY_F14}}, {"f15", {KEY_F15}}, {"f16", {KEY_F16}}, {"f17", {KEY_F17}},
+    {"f18", {KEY_F18}}, {"f19", {KEY_F19}}, {"f20", {KEY_F20}}, {"f21", {KEY_F21}}, {"f22", {KEY_F22}},
+    {"f23", {KEY_F23}}, {"f24", {KEY_F24}}, {"mediaplaypause", {KEY_PLAYPAUSE}}, {"mediastop", {KEY_STOPCD}},
+    {"medianexttrack", {KEY_NEXTSONG}}, {"mediaprevioustrack", {KEY_PREVIOUSSONG}},
+};
+
+// Letters and digits in the order of their codes, row by row.
+static const struct {
+  int first;
+  const char *keys;
+} ROWS[] = {{KEY_1, "1234567890"}, {KEY_Q, "qwertyuiop"}, {KEY_A, "asdfghjkl"}, {KEY_Z, "zxcvbnm"}};
+
+// For each key, the parts of the hotkey that it serves, a bit each.
+static unsigned char serves[KEY_CNT];
+static unsigned char all_parts;
+
+static void serve(int code, int part) {
+  if (code) serves[code] |= 1 << part;
+}
+
+static const KeyName *find(const KeyName *names, size_t count, const char *name) {
+  for (size_t i = 0; i < count; i++) {
+    if (!strcasecmp(names[i].name, name)) return &names[i];
+  }
+  return NULL;
+}
+
+#define FIND(names, name) find(names, sizeof names / sizeof *names, name)
+
+static bool read_part(const char *name, int part) {
+  bool right = !strncasecmp(name, "right", 5) && name[5];
+  const KeyName *modifier = FIND(MODIFIERS, right ? name + 5 : name);
+  if (modifier) {
+    if (!right) serve(modifier->codes[0], part);
+    serve(modifier->codes[1], part);
+    return true;
+  }
+  const KeyName *key = FIND(KEYS, name);
+  if (key) {
+    serve(key->codes[0], part);
+    serve(key->codes[1], part);
+    return true;
+  }
+  for (size_t row = 0; row < sizeof ROWS / sizeof *ROWS; row++) {
+    const char *place = name[1] ? NULL : strchr(ROWS[row].keys, tolower(name[0]));
+    if (place) {
+      serve(ROWS[row].first + (int)(place - ROWS[row].keys), part);
+      return true;
+    }
+  }
+  return false;
+}
+
+static bool read_hotkey(char *hotkey) {
+  char *end = hotkey;
+  for (char *at = hotkey; *at; at++) {
+    if (*at != ' ') *end++ = *at;
+  }
+  *end = 0;
+
+  int part = 0;
+  for (char *name = strtok(hotkey, "+"); name; name = strtok(NULL, "+"), part++) {
+    if (part == MOST_PARTS || !read_part(name, part)) return false;
+    all_parts |= 1 << part;
+  }
+  return part > 0;
+}
+
+// ------------------------------------------------------------------------------------------- the presses
+
+static bool held[KEY_CNT];
+static bool is_down;
+
+static void say(const char *line) {
+  puts(line);
+  fflush(stdout);
+}
+
+static bool is_other_modifier(int code) {
+  if (serves[code]) return false;
+  for (size_t i = 0; i < sizeof MODIFIERS / sizeof *MODIFIERS; i++) {
+    if (MODIFIERS[i].codes[0] == code || MODIFIERS[i].codes[1] == code) return true;
+  }
+  return false;
+}
+
+static void on_key(int code, bool pressed) {
+  if (code <= 0 || code >= KEY_CNT) return;
+  held[code] = pressed;
+  if (!serves[code]) return;
+
+  unsigned char parts = 0;
+  bool others = false;
+  for (int i = 0; i < KEY_CNT; i++) {
+    if (!held[i]) continue;
+    parts |= serves[i];
+    others = others || is_other_modifier(i);
+  }
+  bool complete = parts == all_parts;
+  if (!is_down && pressed && complete && !others) {
+    is_down = true;
+    say("KEY_DOWN");
+  } else if (is_down && !complete) {
+    is_down = false;
+    say("KEY_UP");
+  }
+}
+
+static void release_all(void) {
+  memset(held, 0, sizeof held);
+  if (is_down) say("KEY_UP");
+  is_down = false;
+}
+
+// --------------------------------------------------------------------------------------------- the X server
+
+// The kernel's codes lie eight below the X server's.
+static const int X_CODE_OFFSET = 8;
+
+// Returns only when the server can't serve: XWayland sees no keys of other windows.
+static void listen_to_x(void) {
+  if (getenv("WAYLAND_DISPLAY")) return;
+  Display *display = XOpenDisplay(NULL);
+  if (!display) return;
+  int opcode, unused, major = 2, minor = 2;
+  if (!XQueryExtension(display, "XInputExtension", &opcode, &unused, &unused) ||
+      XIQueryVersion(display, &major, &minor) != Success) {
+    XCloseDisplay(display);
+    return;
+  }
+  unsigned char events[XIMaskLen(XI_LASTEVENT)] = {0};
+  XISetMask(events, XI_RawKeyPress);
+  XISetMask(events, XI_RawKeyRelease);
+  XIEventMask mask = {.deviceid = XIAllMasterDevices, .mask_len = sizeof events, .mask = events};
+  XISelectEvents(display, DefaultRootWindow(display), &mask, 1);
+  XSync(display, False);
+  say("READY");
+
+  for (;;) {
+    XEvent event;
+    XNextEvent(display, &event);
+    if (event.xcookie.type != GenericEvent || event.xcookie.extension != opcode) continue;
+    if (!XGetEventData(display, &event.xcookie)) continue;
+    const XIRawEvent *key = event.xcookie.data;
+    on_key(key->detail - X_CODE_OFFSET, event.xcookie.evtype == XI_RawKeyPress);
+    XFreeEventData(display, &event.xcookie);
+  }
+}
+
+// ----------------------------------------------------------------------------------------- the input devices
+
+static struct pollfd sources[MOST_DEVICES];
+static int source_count;
+
+static bool is_open(int device) {
+  struct stat new, old;
+  fstat(device, &new);
+  for (int i = 1; i < source_count; i++) {
+    if (!fstat(sources[i].fd, &old) && old.st_ino == new.st_ino) return true;
+  }
+  return false;
+}
+
+static void add_device(const char *name) {
+  if (strncmp(name, "event", 5) || source_count == MOST_DEVICES) return;
+  char path[DEVICE_NAME];
+  snprintf(path, sizeof path, "/dev/input/%s", name);
+  int device = open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (device < 0) return;
+
+  unsigned char keys[KEY_CNT / 8 + 1] = {0};
+  ioctl(device, EVIOCGBIT(EV_KEY, sizeof keys), keys);
+  bool is_keyboard = keys[KEY_ENTER / 8] & 1 << KEY_ENTER % 8 || keys[KEY_F8 / 8] & 1 << KEY_F8 % 8;
+  if (is_keyboard && !is_open(device)) {
+    sources[source_count++] = (struct pollfd){.fd = device, .events = POLLIN};
+  } else {
+    close(device);
+  }
+}
+
+static void add_new_devices(int watch) {
+  char buffer[4096] __attribute__((aligned(__alignof__(struct inotify_event))));
+  ssize_t length;
+  while ((length = read(watch, buffer, sizeof buffer)) > 0) {
+    for (char *at = buffer; at < buffer + length;) {
+      struct inotify_event *event = (struct inotify_event *)at;
+      if (event->len) add_device(event->name);
+      at += sizeof *event + event->len;
+    }
+  }
+}
+
+// False when the device is gone.
+static bool read_keys(int device) {
+  struct input_event events[32];
+  ssize_t length;
+  while ((length = read(device, events, sizeof events)) > 0) {
+    for (size_t i = 0; i < length / sizeof *events; i++) {
+      // 1 is a press, 0 a release, 2 a repeat.
+      if (events[i].type == EV_KEY && events[i].value < 2) on_key(events[i].code, events[i].value);
+    }
+  }
+  return length < 0 && errno == EAGAIN;
+}
+
+// Returns only when no keyboard may be read.
+static void listen_to_devices(void) {
+  // A new keyboard may be read only once its permissions are set, which can take several changes.
+  int watch = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+  inotify_add_watch(watch, "/dev/input", IN_CREATE | IN_ATTRIB);
+  sources[source_count++] = (struct pollfd){.fd = watch, .events = POLLIN};
+
+  DIR *folder = opendir("/dev/input");
+  for (struct dirent *entry; folder && (entry = readdir(folder));) add_device(entry->d_name);
+  if (folder) closedir(folder);
+  if (source_count == 1) return;
+  say("READY");
+
+  while (poll(sources, source_count, -1) > 0) {
+    if (sources[0].revents) add_new_devices(watch);
+    for (int i = source_count - 1; i > 0; i--) {
+      if (!sources[i].revents || read_keys(sources[i].fd)) continue;
+      // Unplugged with a key down: its release will never come.
+      close(sources[i].fd);
+      sources[i] = sources[--source_count];
+      release_all();
+    }
+  }
+}
+
+int main(int argc, char **argv) {
+  if (argc != 2 || !read_hotkey(argv[1])) {
+    fprintf(stderr, "Usage: linux-key-listener HOTKEY, such as F8 or Control+Super\n");
+    return 2;
+  }
+  prctl(PR_SET_PDEATHSIG, SIGTERM);  // nobody listens to us any more
+  listen_to_x();
+  listen_to_devices();
+  say("NO_PERMISSION");
+  return 0;
+}
