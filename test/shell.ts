@@ -11,14 +11,17 @@ export type TestShell = Awaited<ReturnType<typeof openTestShell>>;
  * The real shell on a desktop of its own, serving pages that a test gives as texts. They find a `bridge` that may
  * use any channel: `bridge.request('channel', […])`.
  */
-export async function openTestShell(pages: Record<string, string>, options?: DesktopOptions) {
+export async function openTestShell(
+  pages: Record<string, string>,
+  { heartbeat, ...options }: DesktopOptions & { heartbeat?: number } = {},
+) {
   const folder = mkdtempSync(path.join(tmpdir(), 'vorlen-pages-'));
   for (const [name, content] of Object.entries(pages)) {
     mkdirSync(path.dirname(path.join(folder, name)), { recursive: true });
     writeFileSync(path.join(folder, name), content);
   }
   const desktop = await startDesktop(options);
-  const shell = createGtkShell({ pages: folder, environment: desktop.env, heartbeat: 500 });
+  const shell = createGtkShell({ pages: folder, environment: desktop.env, heartbeat });
   shell.app.setUserDataFolder(path.join(desktop.home, 'user-data'));
   const messages: PageMessage[] = [];
   const offerEverything = () => shell.channels.setPageScript('(port) => { globalThis.bridge = port; }');

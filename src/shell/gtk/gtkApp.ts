@@ -41,6 +41,7 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
           theme: this.#theme,
           pagesFolder: pages,
           profile: this.getFolder('userData'),
+          developer: !this.isPackaged,
         });
       },
       giveUp: () => {

@@ -105,8 +105,7 @@ export class GtkPage extends EventEmitter<PageEvents> implements ShellPage {
         return;
       case 'navigating': {
         const { address, decision } = payload;
-        const allow =
-          address === this.#wanted || allowed((request) => this.emit('navigating', { ...request, address }));
+        const allow = allowed((request) => this.emit('navigating', { ...request, address }));
         this.#tell('decide', { decision, allow });
         return;
       }

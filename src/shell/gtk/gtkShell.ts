@@ -29,7 +29,6 @@ export function createGtkShell({ pages, environment, heartbeat }: GtkShellOption
     host,
     screen,
     channels,
-    isDeveloper: !app.isPackaged,
     focused: (window) => app.emit('window-focused', window),
     allClosed: () => app.emit('all-windows-closed'),
   });

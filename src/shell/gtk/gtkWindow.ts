@@ -76,7 +76,7 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
 
   /** Makes the window on the desktop; called again when the desktop host was started anew. */
   open(): void {
-    const { host, channels, isDeveloper } = this.#surroundings;
+    const { host, channels } = this.#surroundings;
     const key = crypto.randomUUID();
     host.tell('window.create', {
       window: this.id,
@@ -85,7 +85,6 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
         key,
         scripts: channels.scripts(key),
         unthrottled: this.#options.unthrottled ?? false,
-        developer: isDeveloper,
       },
       state: this.#state,
     });

@@ -9,8 +9,6 @@ export interface WindowSurroundings {
   host: HostConnection;
   screen: GtkScreen;
   channels: GtkChannels;
-  /** Pages may be inspected, and what they log is shown. */
-  isDeveloper: boolean;
   focused(window: GtkWindow): void;
   allClosed(): void;
 }

@@ -11,7 +11,7 @@ let stage: TestShell;
 afterEach(() => stage?.close());
 
 const openStage = async () => {
-  stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600 });
+  stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600, heartbeat: 1000 });
   return stage;
 };
 const hosts = () => stage.processes('\0-m\0host\0');

@@ -15,9 +15,10 @@ _desktop = None  # GNOME's settings, where they exist
 
 
 @command('app.start')
-def start(name, desktopFile, icon, theme, pagesFolder, profile):
+def start(name, desktopFile, icon, theme, pagesFolder, profile, developer):
     """Answers whether the desktop prefers dark colours."""
     global _desktop, _was_dark
+    pages.configure(pagesFolder, profile, developer)  # first, because its processes start meanwhile
     GLib.set_application_name(name)
     # Desktops find the entry that a window belongs to by these two.
     GLib.set_prgname(os.path.splitext(desktopFile)[0])
@@ -33,7 +34,6 @@ def start(name, desktopFile, icon, theme, pagesFolder, profile):
         Gtk.Settings.get_default().connect(f'notify::{change}', callback(lambda *_: _tell_dark()))
     set_theme(theme)
 
-    pages.configure(pagesFolder, profile)
     screen.watch()
     _was_dark = _is_dark()
     return _was_dark

@@ -5,6 +5,7 @@ All pages are served from one folder under one origin. Their road to the main pr
 process gives to a page know the key that opens it.
 """
 
+import itertools
 import mimetypes
 import os
 import subprocess
@@ -17,14 +18,21 @@ from .pipe import Later, callback, command, emit, log, log_failure
 ORIGIN = 'vorlen://app'
 FRAME_MS = 16
 
+# The application opens two windows at once when it starts. To start a page's process takes far longer than to load
+# the page, so theirs are started first of all.
+PAGES_AT_START = 2
+
 _folder = None
 _context = None
+_settings = None
 _pages = {}
+_spare_pages = []
+_numbers = itertools.count()
 
 
-def configure(folder, profile):
-    """The folder of the built pages, and the one that keeps their settings."""
-    global _folder, _context
+def configure(folder, profile, developer):
+    """The folder of the built pages, and the one that keeps their settings. Developers may look into the pages."""
+    global _folder, _context, _settings
     _folder = os.path.realpath(folder)
     storage = WebKit2.WebsiteDataManager(
         base_data_directory=os.path.join(profile, 'pages'), base_cache_directory=os.path.join(profile, 'pages', 'cache')
@@ -37,6 +45,8 @@ def configure(folder, profile):
     security.register_uri_scheme_as_cors_enabled('vorlen')
     _context.register_uri_scheme('vorlen', _serve)
     _context.connect('download-started', callback(lambda _, download: download.cancel()))
+    _settings = _make_settings(developer)
+    _spare_pages.extend(Page() for _ in range(PAGES_AT_START))
 
 
 def _can_sandbox():
@@ -56,19 +66,17 @@ class Page(WebKit2.WebView):
     window that X never shows; GTK then never asks it to draw, so the frames that the page waits for are drawn here.
     """
 
-    def __init__(self, window, key, scripts, unthrottled, developer):
+    def __init__(self):
         policies = WebKit2.WebsitePolicies(autoplay=WebKit2.AutoplayPolicy.ALLOW)
-        super().__init__(web_context=_context, website_policies=policies, settings=_settings(developer))
-        self.window = window
-        self.key = key
-        self.unthrottled = unthrottled
+        super().__init__(web_context=_context, website_policies=policies, settings=_settings)
+        self.window = None
+        self.wanted = None  # the address it was told to load
+        self.has_process = False
         self.has_drawn = False
         self.waiting = None  # the request at `next`
         self.outbox = []
         self.decisions = {}
         self._draws_unseen = False
-        for script in scripts:
-            self._add_script(**script)
         for signal, listener in {
             'load-changed': self._on_load_changed,
             'load-failed': self._on_load_failed,
@@ -81,8 +89,21 @@ class Page(WebKit2.WebView):
             'notify::uri': lambda *_: self.tell('address', address=self.get_uri() or ''),
         }.items():
             self.connect(signal, callback(listener))
-        _pages[window] = self
         self.show()
+        self.load_uri('about:blank')  # starts the process
+
+    def belong_to(self, window, key, scripts, unthrottled):
+        self.window = window
+        self.key = key
+        self.unthrottled = unthrottled
+        for script in scripts:
+            self._add_script(**script)
+        _pages[window] = self
+
+    def load(self, address):
+        self.wanted = address
+        if self.has_process:
+            self.load_uri(address)
 
     def _add_script(self, source, world=None):
         where = [WebKit2.UserContentInjectedFrames.TOP_FRAME, WebKit2.UserScriptInjectionTime.START]
@@ -94,7 +115,8 @@ class Page(WebKit2.WebView):
         self.get_user_content_manager().add_script(script)
 
     def tell(self, event, **payload):
-        emit('page', window=self.window, event=event, **payload)
+        if self.wanted:
+            emit('page', window=self.window, event=event, **payload)
 
     # ------------------------------------------------------------------------------------ without a window
 
@@ -124,8 +146,16 @@ class Page(WebKit2.WebView):
 
     # ---------------------------------------------------------------------------------- loading and leaving
 
+    def _begin(self):
+        self.has_process = True
+        if self.wanted:
+            self.load_uri(self.wanted)
+
     def _on_load_changed(self, _, event):
-        if event == WebKit2.LoadEvent.STARTED:
+        if not self.has_process:
+            if event == WebKit2.LoadEvent.FINISHED:
+                self._begin()
+        elif event == WebKit2.LoadEvent.STARTED:
             self.tell('started')
         elif event == WebKit2.LoadEvent.COMMITTED:
             self.waiting = None
@@ -140,7 +170,10 @@ class Page(WebKit2.WebView):
 
     def _on_process_gone(self, _, reason):
         self.waiting = None
-        self.tell('gone', reason=reason.value_nick)
+        if self.has_process:
+            self.tell('gone', reason=reason.value_nick)
+        else:
+            self._begin()
 
     def _on_decide_policy(self, _, decision, kind):
         if kind == WebKit2.PolicyDecisionType.RESPONSE:
@@ -150,7 +183,9 @@ class Page(WebKit2.WebView):
             decision.ignore()
             self.tell('windowRefused', address=address)
             return True
-        number = len(self.decisions)
+        if address in (self.wanted, 'about:blank'):
+            return False
+        number = next(_numbers)
         self.decisions[number] = decision
         self.tell('navigating', address=address, decision=number)
         return True
@@ -177,7 +212,7 @@ class Page(WebKit2.WebView):
             self.outbox.clear()
 
 
-def _settings(developer):
+def _make_settings(developer):
     settings = WebKit2.Settings(
         enable_media_stream=True,
         enable_webaudio=True,
@@ -192,6 +227,12 @@ def _settings(developer):
     return settings
 
 
+def open_for(window, **options):
+    page = _spare_pages.pop(0) if _spare_pages else Page()
+    page.belong_to(window, **options)
+    return page
+
+
 def find(window):
     return _pages[window]
 
@@ -202,7 +243,7 @@ def forget(window):
 
 @command('page.load')
 def load(window, address):
-    _pages[window].load_uri(address)
+    _pages[window].load(address)
 
 
 @command('page.reload')

@@ -21,7 +21,7 @@ class Window(Gtk.Window):
     def __init__(self, number, page, transparent, state):
         super().__init__()
         self.number = number
-        self.page = pages.Page(number, **page)
+        self.page = pages.open_for(number, **page)
         self.add(self.page)
         visual = self.get_screen().get_rgba_visual()
         if transparent and visual:
