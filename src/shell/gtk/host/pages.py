@@ -55,7 +55,8 @@ def _can_sandbox():
         subprocess.run(['bwrap', '--unshare-all', '--ro-bind', '/', '/', 'true'], capture_output=True, check=True)
         return True
     except (OSError, subprocess.CalledProcessError) as error:
-        log('warn', 'Pages run without a sandbox', getattr(error, 'stderr', b'').decode() or str(error))
+        reason = getattr(error, 'stderr', b'').decode() or str(error)
+        log('warn', 'Pages run without a sandbox', reason=reason)
         return False
 
 

@@ -75,14 +75,14 @@ def emit(event, /, **payload):
     _write(['event', event, payload])
 
 
-def log(level, message, context=None):
+def log(level, message, **context):
     """A line in the application's own log: debug, info, warn or error."""
     emit('log', level=level, message=message, context=context)
 
 
 def log_failure(message):
     """To be called where an exception is handled."""
-    log('error', message, traceback.format_exc())
+    emit('log', level='error', message=message, context=traceback.format_exc())
 
 
 def callback(function, after_failure=None):
@@ -152,7 +152,7 @@ def _obey(call, name, args):
         if call is not None:
             _write([kind, call, value])
         elif kind == 'failure':
-            log('error', f'{name} failed', value)
+            log('error', f'{name} failed', reason=value)
 
     try:
         if name not in _commands:
