@@ -1,0 +1,90 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { logger } from '../../../base/ui/logger.ts';
+import { CapsuleAnimation, type CapsuleLook } from './capsuleAnimation.ts';
+import { DEFAULT_WAVE_APPEARANCE } from './effectUniforms.ts';
+import { DEFAULT_GLASS_MATERIAL } from './glassUniforms.ts';
+import './dictationCapsule.css';
+
+export interface DictationCapsuleProps extends Partial<CapsuleLook> {
+  phase: 'listening' | 'transcribing';
+}
+
+const MOST_RETRIES = 2;
+const RETRY_DELAY = 750;
+
+/** The drop of glass that people see while they dictate. It fills its parent. */
+export function DictationCapsule({
+  phase,
+  audioLevel = 0,
+  timeScale = 1,
+  glassMaterial = DEFAULT_GLASS_MATERIAL,
+  waveAppearance = DEFAULT_WAVE_APPEARANCE,
+}: DictationCapsuleProps) {
+  const look = {
+    audioLevel,
+    timeScale: Math.min(Math.max(timeScale, 0.05), 4),
+    glassMaterial,
+    waveAppearance,
+  };
+  const latestLook = useRef<CapsuleLook>(look);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const animation = useRef<CapsuleAnimation>(undefined);
+  const retries = useRef(0);
+  const [build, setBuild] = useState(0);
+  const [hasFailed, setHasFailed] = useState(false);
+  const state = phase === 'transcribing' ? 'thinking' : 'listening';
+
+  useLayoutEffect(() => {
+    const before = latestLook.current;
+    latestLook.current = look;
+    const isSame = before.glassMaterial === glassMaterial && before.waveAppearance === waveAppearance;
+    if (!isSame) animation.current?.lookChanged();
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new build starts anew
+  useEffect(() => {
+    const element = canvas.current;
+    if (!element) return;
+    let retryTimer: ReturnType<typeof setTimeout> | undefined;
+    const onError = (event: Event) => {
+      const { message } = (event as CustomEvent<{ message: string }>).detail;
+      setHasFailed(true);
+      const report = { message, retry: retries.current };
+      void logger.warn('Capsule WebGL renderer failed; using CSS fallback', report, 'capsule');
+      if (retries.current >= MOST_RETRIES || retryTimer) return;
+      retries.current++;
+      retryTimer = setTimeout(() => setBuild((count) => count + 1), RETRY_DELAY * retries.current);
+    };
+    const onRestored = () => {
+      retries.current = 0;
+      setHasFailed(false);
+      animation.current?.resume();
+    };
+    element.addEventListener('capsule-render-error', onError);
+    element.addEventListener('capsule-render-restored', onRestored);
+    animation.current = new CapsuleAnimation(element, latestLook);
+    return () => {
+      clearTimeout(retryTimer);
+      element.removeEventListener('capsule-render-error', onError);
+      element.removeEventListener('capsule-render-restored', onRestored);
+      animation.current?.stop();
+      animation.current = undefined;
+    };
+  }, [build]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new build has to be told too
+  useEffect(() => animation.current?.show(state), [build, state]);
+
+  return (
+    <div
+      className="virrel-dictation-capsule"
+      role="status"
+      aria-label={phase === 'transcribing' ? 'Распознаём речь' : 'Идёт запись'}
+      data-visual-state={state}
+      data-renderer-fallback={hasFailed || undefined}
+    >
+      {/* biome-ignore lint/a11y/noAriaHiddenOnFocusable: this canvas takes no focus */}
+      <canvas ref={canvas} className="virrel-capsule-canvas" data-visual-state={state} aria-hidden="true" />
+    </div>
+  );
+}

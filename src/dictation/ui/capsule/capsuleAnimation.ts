@@ -1,0 +1,77 @@
+import { type Bands, type CapsuleState, createCapsuleMotion } from './capsuleMotion.ts';
+import { CapsuleRenderer } from './capsuleRenderer.ts';
+import type { WaveAppearance } from './effectUniforms.ts';
+import type { GlassMaterial } from './glassUniforms.ts';
+
+/** What may change with every frame. */
+export interface CapsuleLook {
+  audioLevel: number;
+  timeScale: number;
+  glassMaterial: GlassMaterial;
+  waveAppearance: WaveAppearance;
+}
+
+const LONGEST_STEP = 0.1;
+const SETTLING_FRAMES = 120;
+
+export const SILENT_BANDS: Bands = { low: 0, mid: 0, high: 0 };
+
+export function levelToBands(level: number): Bands {
+  const low = Math.min(Math.max(level, 0), 1);
+  return { low, mid: 0.82 * low, high: 0.58 * low };
+}
+
+/** Moves and draws a capsule on a canvas, or shows it at rest to people who want less motion. */
+export class CapsuleAnimation {
+  readonly #look: { readonly current: CapsuleLook };
+  readonly #motion = createCapsuleMotion();
+  readonly #renderer: CapsuleRenderer;
+  readonly #isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  #pendingFrame = 0;
+  #lastTime = 0;
+
+  constructor(canvas: HTMLCanvasElement, look: { readonly current: CapsuleLook }) {
+    this.#look = look;
+    this.#renderer = new CapsuleRenderer(canvas);
+  }
+
+  show(state: CapsuleState): void {
+    if (state !== this.#motion.state) this.#motion.select(state);
+    this.resume();
+  }
+
+  resume(): void {
+    if (this.#isStill) {
+      for (let frame = 0; frame < SETTLING_FRAMES; frame++) this.#motion.tick(1 / 60, SILENT_BANDS);
+      this.#draw(SILENT_BANDS, 0);
+    } else if (!this.#pendingFrame && !this.#renderer.error) {
+      this.#lastTime = performance.now();
+      this.#pendingFrame = requestAnimationFrame(this.#onFrame);
+    }
+  }
+
+  /** A moving capsule takes its new look with the next frame; a still one has to be told. */
+  lookChanged(): void {
+    if (this.#isStill) this.#draw(SILENT_BANDS, 0);
+  }
+
+  stop(): void {
+    cancelAnimationFrame(this.#pendingFrame);
+    this.#renderer.dispose();
+  }
+
+  readonly #onFrame = (time: number): void => {
+    const { audioLevel, timeScale } = this.#look.current;
+    const seconds = Math.min(Math.max((time - this.#lastTime) / 1000, 0), LONGEST_STEP) * timeScale;
+    this.#lastTime = time;
+    const bands = this.#motion.state === 'listening' ? levelToBands(audioLevel) : SILENT_BANDS;
+    this.#motion.tick(seconds, bands);
+    this.#draw(bands, seconds);
+    this.#pendingFrame = this.#renderer.error ? 0 : requestAnimationFrame(this.#onFrame);
+  };
+
+  #draw(bands: Bands, seconds: number): void {
+    const { glassMaterial, waveAppearance } = this.#look.current;
+    this.#renderer.render(this.#motion, bands, seconds, glassMaterial, waveAppearance);
+  }
+}

@@ -1,0 +1,80 @@
+import type { CapsuleSizes, CapsuleSurface } from './capsuleMotion.ts';
+
+const PANEL_MARGIN = 20;
+const SMALLEST_MATERIAL_SCALE = 0.7;
+const EFFECT_OVERSIZE = 1.18;
+const ANSWER_CORNER_RADIUS = 44;
+const ANSWER_WIDTH_INSET = 48;
+const PRESS_GROWTH = 0.018;
+const CONTAINER_STRENGTH = 0.9;
+
+type Pair = [x: number, y: number];
+
+/** Lengths are device pixels, origins are top left corners. */
+export interface CapsuleLayout {
+  /** Where the wave and the dots land in the canvas. */
+  effectOrigin: Pair;
+  effectSize: Pair;
+  panelOrigin: Pair;
+  /** With the margin on each side. */
+  panelSize: Pair;
+  margin: number;
+  materialScale: number;
+  cornerRadius: number;
+  containerStrength: number;
+}
+
+export interface CapsuleCanvas {
+  width: number;
+  height: number;
+  /** Device pixels in a CSS pixel. */
+  dpr: number;
+  /** How far the capsule lies from the middle. */
+  panelOffset: Readonly<Pair>;
+}
+
+const clamp01 = (value: number) => Math.min(Math.max(value, 0), 1);
+const mix = (from: number, to: number, share: number) => from + (to - from) * share;
+
+/** Where the capsule lies in its canvas: a pill for the wave, a circle for the dots, a card for an answer. */
+export function capsuleLayout(
+  { width, height, dpr, panelOffset }: CapsuleCanvas,
+  surface: CapsuleSurface,
+  { expanded, answer }: CapsuleSizes,
+): CapsuleLayout {
+  const answered = clamp01(surface.answer);
+  const materialScale = mix(SMALLEST_MATERIAL_SCALE, 1, answered);
+  const margin = PANEL_MARGIN * dpr * materialScale;
+  const growth = 1 + PRESS_GROWTH * surface.press;
+  const restWidth = mix(expanded.width, expanded.height, clamp01((surface.dotsResolved + 1) / 2)) * dpr;
+  const answerWidth = Math.min(answer.width * dpr, width - ANSWER_WIDTH_INSET * dpr);
+  // The answer's spring may pass its target, and the size shows it.
+  const innerWidth = mix(restWidth, answerWidth, surface.answer) * growth;
+  const innerHeight = mix(expanded.height, answer.height, surface.answer) * dpr * growth;
+
+  const centered = (size: Readonly<Pair>): Pair => [
+    (width - size[0]) / 2 + panelOffset[0],
+    (height - size[1]) / 2 + panelOffset[1],
+  ];
+  const panelSize: Pair = [innerWidth + 2 * margin, innerHeight + 2 * margin];
+  const effectSize: Pair = [
+    Math.max(1, Math.round(innerWidth * EFFECT_OVERSIZE)),
+    Math.max(1, Math.round(innerHeight * EFFECT_OVERSIZE)),
+  ];
+  return {
+    effectOrigin: centered(effectSize),
+    effectSize,
+    panelOrigin: centered(panelSize),
+    panelSize,
+    margin,
+    materialScale,
+    cornerRadius: capsuleCornerRadius(innerWidth, innerHeight, surface.answer, dpr),
+    containerStrength: CONTAINER_STRENGTH * clamp01(Math.max(surface.sharedResolved, surface.answer)),
+  };
+}
+
+/** Round ends, until an answer makes it a card. */
+export function capsuleCornerRadius(width: number, height: number, answer: number, dpr: number): number {
+  const half = Math.min(width, height) / 2;
+  return Math.min(half, mix(half, ANSWER_CORNER_RADIUS * dpr, clamp01(answer)));
+}
