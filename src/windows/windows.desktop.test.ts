@@ -45,6 +45,7 @@ let tray: TrayManager;
 
 beforeAll(async () => {
   writeFileSync(join(pages, 'index.html'), PAGE);
+  writeFileSync(join(pages, 'other.html'), '<!doctype html>');
   desktop = await startDesktop({ width: 800, height: 600 });
   shell = createGtkShell({ pages, environment: desktop.env });
   shell.app.setUserDataFolder(join(desktop.home, 'user-data'));
@@ -146,6 +147,19 @@ test('a page gets nothing on a channel of its own choice, and goes nowhere', asy
     .poll(() => warn.mock.lastCall)
     .toEqual(['Blocked unsafe external URL', { url: 'http://example.com/away' }, 'security']);
   expect(await controlPanel().page.run('location.href')).toBe('vorlen://app/index.html?panel=true');
+});
+
+test('a page beside the application’s own gets nothing, should one ever open', async () => {
+  const warn = vi.spyOn(debugLogger, 'warn');
+  // Nobody guards this window's navigation.
+  const { page } = shell.windows.create({ width: 200, height: 200 });
+  await page.load();
+  const loaded = once(page, 'loaded');
+  await page.run('void (location.href = "other.html")');
+  await loaded;
+  await expect(page.run('bridge.addNote("Milk")')).rejects.toThrow('untrusted sender');
+  const context = { channel: 'add-note', senderUrl: 'vorlen://app/other.html' };
+  expect(warn).toHaveBeenLastCalledWith('Blocked IPC call from untrusted sender', context, 'security');
 });
 
 test('windows whose page processes are killed come back to life', async () => {

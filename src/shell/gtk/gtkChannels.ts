@@ -31,7 +31,6 @@ export class GtkChannels implements ShellChannels {
   async hear(window: GtkWindow, address: string, frame: Uint8Array): Promise<void> {
     const sender: Sender = { window, address };
     const [life, kind, id, channel, args] = frames.decode(frame) as [life: string, ...FromPage];
-    if (new URL(address).pathname !== '/index.html') return;
     const answer = (...message: unknown[]) => window.page.sendFrame(life, ...message);
     try {
       const value = await this.#listener({ kind, channel, args, sender });
