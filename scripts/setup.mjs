@@ -25,6 +25,7 @@ const applicationPackages = `
   libxi-dev
   libxtst-dev
   pkg-config
+  procps
   python3-gi
   python3-gi-cairo
   xclip

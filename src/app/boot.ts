@@ -6,6 +6,8 @@ import { reapStaleSidecars } from '../base/sidecarReaper.ts';
 import { SidecarRegistry } from '../base/sidecarRegistry.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import { pageScript } from '../bridge/pageScript.ts';
+import { hotkeyChannels } from '../hotkeys/common/hotkeyChannels.ts';
+import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { ClipboardManager } from '../output/clipboardManager.ts';
 import { outputChannels } from '../output/common/outputChannels.ts';
 import { pasteRequests } from '../output/pasteRequests.ts';
@@ -71,6 +73,8 @@ function createManagers(shell: Shell) {
 
   const windowManager = new WindowManager(shell);
   const trayManager = new TrayManager(shell, windowManager);
+  const hotkeys = createHotkeys(shell, environmentManager, windowManager);
+  windowManager.initializeHotkey = hotkeys.initializeHotkey;
   const clipboardManager = new ClipboardManager(shell.clipboard);
   onnxWorkerClient.attach(shell.app);
   const corvenaLocalAsrManager = new CorvenaLocalAsrManager(shell.app);
@@ -83,9 +87,13 @@ function createManagers(shell: Shell) {
   const ipcHandlers = new IPCHandlers(shell);
   ipcHandlers.register(appChannels, appRequests({ shell, environmentManager, windowManager, trayManager }));
   ipcHandlers.register(bootChannels, {
-    notifyActivationModeChanged: (mode) => void environmentManager.saveActivationMode(mode),
+    notifyActivationModeChanged(mode) {
+      environmentManager.saveActivationMode(mode);
+      hotkeys.activationModeChanged();
+    },
     notifyStartMinimizedChanged: () => void environmentManager.saveStartMinimized(),
   });
+  ipcHandlers.register(hotkeyChannels, hotkeys.requests);
   ipcHandlers.register(windowChannels, windowRequests(windowManager));
   ipcHandlers.register(permissionChannels, permissionRequests(shell));
   ipcHandlers.register(recordingChannels, recordingRequests());
@@ -100,6 +108,7 @@ function createManagers(shell: Shell) {
     environmentManager,
     windowManager,
     trayManager,
+    hotkeys,
     clipboardManager,
     corvenaLocalAsrManager,
     sidecarRegistry,
@@ -108,8 +117,14 @@ function createManagers(shell: Shell) {
 
 /** The windows come as early as they can; what they don't need comes behind them or beside them. */
 async function startApp(shell: Shell, managers: Managers): Promise<void> {
-  const { environmentManager, windowManager, trayManager, clipboardManager, corvenaLocalAsrManager } =
-    managers;
+  const {
+    environmentManager,
+    windowManager,
+    trayManager,
+    hotkeys,
+    clipboardManager,
+    corvenaLocalAsrManager,
+  } = managers;
   logStartupState(shell);
   void ensureAutoStartEnabledByDefault(shell.app);
   corvenaLocalAsrManager
@@ -120,7 +135,10 @@ async function startApp(shell: Shell, managers: Managers): Promise<void> {
   await windowManager.createControlPanelWindow();
 
   clipboardManager.preWarm();
-  const recoverAfterResume = () => windowManager.dictationPanel.recoverAfterSystemResume();
+  const recoverAfterResume = () => {
+    hotkeys.recoverAfterSystemResume();
+    windowManager.dictationPanel.recoverAfterSystemResume();
+  };
   shell.power.on('resumed', recoverAfterResume);
   shell.power.on('unlocked', recoverAfterResume);
 

@@ -3,8 +3,8 @@ import type { Shell } from '../shell/contract.ts';
 import type { Managers } from './boot.ts';
 
 /** Stops what must be still before the programs beside us end. A quit may come before the managers are made. */
-export function performSyncTeardown(shell: Shell, _managers?: Managers): void {
-  const steps: Array<() => void> = [() => shell.shortcuts.unregisterAll()];
+export function performSyncTeardown(shell: Shell, managers?: Managers): void {
+  const steps: Array<() => void> = [() => managers?.hotkeys.stop()];
   for (const step of steps) {
     try {
       step();

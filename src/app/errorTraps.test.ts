@@ -1,0 +1,33 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+
+test('an error nobody caught ends nothing, even when nobody reads what is written about it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vorlen-traps-'));
+  const program = join(folder, 'program.ts');
+  writeFileSync(
+    program,
+    `import { ignoreClosedOutput, installErrorTraps } from ${JSON.stringify(join(import.meta.dirname, 'errorTraps.ts'))};
+     ignoreClosedOutput();
+     installErrorTraps();
+     let errors = 0;
+     process.on('uncaughtException', () => errors++);
+     process.on('message', () => {
+       setTimeout(() => process.send(errors), 200);
+       void Promise.reject(new Error('first'));
+       throw new Error('second');
+     });
+     process.send('ready');`,
+  );
+  const child = fork(program, { silent: true });
+  await once(child, 'message');
+  child.stdout?.destroy();
+  child.stderr?.destroy();
+  child.send('fail');
+  expect(await once(child, 'message')).toEqual([1, undefined]);
+  child.kill();
+  rmSync(folder, { recursive: true });
+});

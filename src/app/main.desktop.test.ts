@@ -1,0 +1,79 @@
+import { type ChildProcess, execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
+import { appFolder } from '../base/folders.ts';
+
+let desktop: Desktop;
+beforeAll(async () => {
+  desktop = await startDesktop();
+});
+afterAll(() => desktop?.close());
+
+const start = () => desktop.start('node', [join(appFolder, 'src/app/main.ts')], { stdio: 'ignore' });
+
+const exitCode = async (child: ChildProcess): Promise<number | null> =>
+  child.exitCode ?? (await once(child, 'exit'))[0];
+
+const controlPanelHasFocus = () =>
+  expect
+    .poll(async () => (await desktop.focusedWindow())?.title, { timeout: 20_000 })
+    .toMatch(/Control Panel|Панель/);
+
+/** Every process that descends from one, by its id. */
+function family(ancestor: number): number[] {
+  const parents = execFileSync('ps', ['-e', '-o', 'pid=,ppid='], { encoding: 'utf8' })
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/).map(Number));
+  const childrenOf = (parent: number): number[] =>
+    parents.flatMap(([pid = 0, ppid]) => (ppid === parent ? [pid, ...childrenOf(pid)] : []));
+  return childrenOf(ancestor);
+}
+
+const alive = (pids: number[]) =>
+  pids.filter((pid) => {
+    try {
+      return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z');
+    } catch {
+      return false;
+    }
+  });
+
+test('of two starts one stays, shows its window when started again, and quits clean', async () => {
+  const starts = [start(), start()];
+  const first = await Promise.race(starts.map(async (child) => ({ child, code: await exitCode(child) })));
+  expect(first.code).toBe(0);
+  const running = starts.find((child) => child !== first.child) as ChildProcess;
+  await controlPanelHasFocus();
+
+  const editor = await desktop.openEditor();
+  expect((await desktop.focusedWindow())?.title).toBe('Editor');
+  expect(await exitCode(start())).toBe(0);
+  await controlPanelHasFocus();
+
+  const children = family(running.pid ?? 0);
+  expect(children.length).toBeGreaterThan(2);
+  running.kill('SIGTERM');
+  expect(await exitCode(running)).toBe(0);
+  await expect.poll(() => alive(children)).toEqual([]);
+  await editor.close();
+});
+
+test('what a killed application leaves behind ends, and the next start works', async () => {
+  const stranger = desktop.start('sleep', ['100']);
+  const killed = start();
+  await controlPanelHasFocus();
+  const children = family(killed.pid ?? 0);
+  killed.kill('SIGKILL');
+  await exitCode(killed);
+
+  const next = start();
+  await controlPanelHasFocus();
+  await expect.poll(() => alive(children), { timeout: 10_000 }).toEqual([]);
+  expect(stranger.exitCode ?? stranger.signalCode).toBeNull();
+  next.kill('SIGTERM');
+  expect(await exitCode(next)).toBe(0);
+});
