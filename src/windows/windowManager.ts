@@ -14,6 +14,8 @@ export class WindowManager {
   readonly dragManager: DragManager;
   readonly dockIcon: DockIcon;
   readonly pages: PageKeeper;
+  /** Runs whenever there is a dictation page that can hear of its hotkey. */
+  initializeHotkey = () => {};
   readonly #shell: Shell;
   readonly #platform: NodeJS.Platform;
 
@@ -39,6 +41,7 @@ export class WindowManager {
 
   async createMainWindow(): Promise<void> {
     await this.dictationPanel.create();
+    this.initializeHotkey();
     this.#setMainMenu();
   }
 
