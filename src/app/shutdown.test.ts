@@ -10,14 +10,15 @@ function running() {
   let finish = () => {};
   const stop = vi.fn(() => new Promise<void>((done) => (finish = done)));
   sidecarRegistry.register('engine', stop);
-  holdQuit(shell, () => ({ sidecarRegistry }) as Managers);
-  return { shell, stop, finish: () => finish() };
+  const stopHotkeys = vi.fn();
+  holdQuit(shell, () => ({ sidecarRegistry, hotkeys: { stop: stopHotkeys } }) as unknown as Managers);
+  return { shell, stop, stopHotkeys, finish: () => finish() };
 }
 
 test('the first request to quit waits for what runs beside us', async () => {
-  const { shell, stop, finish } = running();
+  const { shell, stop, stopHotkeys, finish } = running();
   shell.app.quit();
-  expect(shell.callsTo('shortcuts.unregisterAll')).toHaveLength(1);
+  expect(stopHotkeys).toHaveBeenCalledOnce();
   expect(stop).toHaveBeenCalledOnce();
   expect(shell.app.exitCode).toBeUndefined();
   finish();

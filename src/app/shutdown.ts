@@ -3,7 +3,7 @@ import type { Shell } from '../shell/contract.ts';
 import type { Managers } from './boot.ts';
 
 /** Stops what must be still before the programs beside us end. A quit may come before the managers are made. */
-export function performSyncTeardown(shell: Shell, managers?: Managers): void {
+export function performSyncTeardown(managers?: Managers): void {
   const steps: Array<() => void> = [() => managers?.hotkeys.stop()];
   for (const step of steps) {
     try {
@@ -21,7 +21,7 @@ export function holdQuit(shell: Shell, managers: () => Managers | undefined): vo
     if (isShuttingDown) return;
     isShuttingDown = true;
     request.cancel();
-    performSyncTeardown(shell, managers());
+    performSyncTeardown(managers());
     await managers()?.sidecarRegistry.shutdownAll();
     shell.app.exit(0);
   });

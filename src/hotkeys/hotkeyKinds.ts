@@ -1,0 +1,78 @@
+/**
+ * What a hotkey string means. It is made of parts joined by "+", such as `F8`, `Control+Super`, `RightOption` or
+ * `Fn+F5`. Most are accelerators, which the desktop registers; the others only a key listener can notice.
+ */
+
+type Hotkey = string | null | undefined;
+
+const MODIFIER_NAMES = new Set([
+  'control',
+  'ctrl',
+  'alt',
+  'option',
+  'shift',
+  'super',
+  'meta',
+  'win',
+  'command',
+  'cmd',
+  'commandorcontrol',
+  'cmdorctrl',
+]);
+const RIGHT_SIDE_MODIFIER_PATTERN = /^Right(Control|Ctrl|Alt|Option|Shift|Command|Cmd|Super|Meta|Win)$/i;
+
+const hasPart = (hotkey: Hotkey, ...names: string[]) =>
+  (hotkey ?? '').split('+').some((part) => names.includes(part.trim().toLowerCase()));
+
+/** The Globe key of a Mac keyboard, alone. */
+export const isGlobeLikeHotkey = (hotkey: Hotkey) => hotkey === 'GLOBE' || hotkey === 'Fn';
+
+export const hasFnOrGlobeToken = (hotkey: Hotkey) => hasPart(hotkey, 'fn', 'globe');
+
+export const hasCapsLockToken = (hotkey: Hotkey) => hasPart(hotkey, 'capslock');
+
+export const isMouseButtonHotkey = (hotkey: Hotkey) => /^MouseButton[45]$/i.test(hotkey ?? '');
+
+export const isRightSideModifier = (hotkey: Hotkey) => RIGHT_SIDE_MODIFIER_PATTERN.test(hotkey ?? '');
+
+export function isModifierOnlyHotkey(hotkey: Hotkey): boolean {
+  const parts = (hotkey ?? '').split('+');
+  return parts.length > 1 && parts.every((part) => MODIFIER_NAMES.has(part.toLowerCase()));
+}
+
+export const isWindowsNativeHotkey = (hotkey: Hotkey, platform = process.platform) =>
+  platform === 'win32' &&
+  (hasCapsLockToken(hotkey) || isRightSideModifier(hotkey) || isModifierOnlyHotkey(hotkey));
+
+/** No desktop registers these. On Linux some take modifiers alone, so there they are tried. */
+export const isNativeListenerHotkey = (hotkey: Hotkey, platform = process.platform) =>
+  isGlobeLikeHotkey(hotkey) ||
+  isMouseButtonHotkey(hotkey) ||
+  isRightSideModifier(hotkey) ||
+  (platform !== 'linux' && isModifierOnlyHotkey(hotkey)) ||
+  isWindowsNativeHotkey(hotkey, platform);
+
+/** Whether the key listener of Windows or Linux has to run: a desktop tells only of presses, never of releases. */
+export function needsNativeListener(
+  hotkey: Hotkey,
+  mode: 'push' | 'tap',
+  platform = process.platform,
+): hotkey is string {
+  if (!hotkey || hasFnOrGlobeToken(hotkey)) return false;
+  return (
+    mode === 'push' ||
+    isRightSideModifier(hotkey) ||
+    isModifierOnlyHotkey(hotkey) ||
+    isWindowsNativeHotkey(hotkey, platform)
+  );
+}
+
+/** The form in which the desktop registers it: there a right-hand modifier is like any other. */
+export function normalizeToAccelerator(hotkey: string, platform = process.platform): string {
+  return (platform === 'darwin' ? hotkey.replace(/^Fn\+/, '') : hotkey)
+    .replace(/\bRight(Command|Cmd)\b/g, 'Command')
+    .replace(/\bRight(Control|Ctrl)\b/g, 'Control')
+    .replace(/\bRight(Alt|Option)\b/g, 'Alt')
+    .replace(/\bRightShift\b/g, 'Shift')
+    .replace(/\bCapsLock\b/gi, 'Capslock');
+}

@@ -1,0 +1,172 @@
+import { EventEmitter } from 'node:events';
+import { debugLogger } from '../base/debugLogger.ts';
+import type { EnvironmentManager } from '../base/environmentManager.ts';
+import { sendEvent } from '../bridge/sendEvent.ts';
+import type { Shell, ShellWindow } from '../shell/contract.ts';
+import {
+  type HotkeyRefusal,
+  type HotkeyRegistrationResult,
+  type HotkeyUpdateResult,
+  hotkeyChannels,
+} from './common/hotkeyChannels.ts';
+import { DEFAULT_HOTKEY, FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './hotkeyDefaults.ts';
+import { HotkeySlots } from './hotkeySlots.ts';
+import { inTurn } from './inTurn.ts';
+import { isFnUsageAvailable, readAppleFnUsageType } from './macosFnUsage.ts';
+
+interface World {
+  shell: Pick<Shell, 'shortcuts' | 'windows'>;
+  settings: Pick<EnvironmentManager, 'getDictationKey' | 'saveDictationKey'>;
+  platform?: NodeJS.Platform;
+  env?: NodeJS.ProcessEnv;
+  readFnUsage?: typeof readAppleFnUsageType;
+}
+
+/**
+ * The global hotkeys: "dictation", and "cancel" while there is something to cancel. The desktop answers late, so
+ * whatever changes them waits for its turn.
+ */
+export class HotkeyManager extends EventEmitter<{ 'hotkey-loaded': [hotkey: string | null] }> {
+  readonly #windows: Shell['windows'];
+  readonly #settings: World['settings'];
+  readonly #platform: NodeJS.Platform;
+  readonly #env: NodeJS.ProcessEnv;
+  readonly #readFnUsage: typeof readAppleFnUsageType;
+  readonly #slots: HotkeySlots;
+  readonly #inTurn = inTurn();
+  #panel: ShellWindow | undefined;
+
+  constructor({
+    shell,
+    settings,
+    platform = process.platform,
+    env = process.env,
+    readFnUsage = readAppleFnUsageType,
+  }: World) {
+    super();
+    this.#windows = shell.windows;
+    this.#settings = settings;
+    this.#platform = platform;
+    this.#env = env;
+    this.#readFnUsage = readFnUsage;
+    this.#slots = new HotkeySlots(
+      shell.shortcuts,
+      platform,
+      platform === 'darwin' ? 'GLOBE' : DEFAULT_HOTKEY,
+    );
+  }
+
+  /** The dictation hotkey that works now. */
+  getCurrentHotkey(): string | null {
+    return this.#slots.getHotkey('dictation');
+  }
+  getSlotHotkey(name: string): string | null {
+    return this.#slots.getHotkey(name);
+  }
+  getEffectiveDefaultHotkey(): string {
+    const hotkey = getEffectiveDefaultHotkey(this.#platform, this.#env, this.#readFnUsage);
+    debugLogger.info('Default hotkey', { hotkey }, 'hotkey');
+    return hotkey;
+  }
+  isFnHotkeyAvailable(): boolean {
+    return isFnUsageAvailable(this.#readFnUsage({ platform: this.#platform }));
+  }
+
+  /** The dictation hotkey of the start; the windows hear when it isn't the one that the user chose. */
+  initializeHotkey(panel: ShellWindow, callback: () => void): Promise<void> {
+    this.#panel = panel;
+    return this.#inTurn(async () => {
+      try {
+        await this.#loadSavedHotkeyOrDefault(panel, callback);
+      } catch (error) {
+        debugLogger.error('Failed to initialize hotkey', { error }, 'hotkey');
+      }
+      this.emit('hotkey-loaded', this.getCurrentHotkey());
+    });
+  }
+
+  /** The user chose another hotkey. After a refusal the old one goes on working, and stays saved. */
+  updateHotkey(hotkey: string, callback: () => void): Promise<HotkeyUpdateResult> {
+    return this.#inTurn(async () => {
+      const result = await this.#slots.setupShortcuts('dictation', hotkey, callback);
+      if (!result.success) {
+        const { error: message, reason, suggestions } = result;
+        if (reason === 'slot_conflict') return { success: false, message, reason };
+        return { success: false, message, ...(suggestions && { suggestions }) };
+      }
+      this.#settings.saveDictationKey(hotkey);
+      sendEvent(this.#panel, hotkeyChannels.onSettingUpdated, { key: 'dictationKey', value: hotkey });
+      return { success: true, message: `Hotkey updated to: ${hotkey}` };
+    });
+  }
+
+  registerSlot(name: string, hotkey: string, callback: () => void): Promise<HotkeyRegistrationResult> {
+    return this.#inTurn(() => this.#slots.registerSlot(name, hotkey, callback));
+  }
+  unregisterSlot(name: string): Promise<void> {
+    return this.#inTurn(() => this.#slots.unregisterSlot(name));
+  }
+
+  /** Leaves all keys to others while a page catches a new hotkey. */
+  suspend(): Promise<void> {
+    return this.#inTurn(() => this.#slots.suspend());
+  }
+  /** A hotkey that was just chosen comes in place of the current one. */
+  resume(newHotkey: string | null, callback: () => void): Promise<void> {
+    return this.#inTurn(() => this.#slots.resume(newHotkey || this.getCurrentHotkey(), callback));
+  }
+
+  /** At the end of the application; waits for nothing. */
+  unregisterAll(): void {
+    this.#slots.unregisterAll();
+  }
+
+  async #loadSavedHotkeyOrDefault(panel: ShellWindow, callback: () => void): Promise<void> {
+    const setUp = (hotkey: string) => this.#slots.setupShortcuts('dictation', hotkey, callback);
+
+    const saved = this.#settings.getDictationKey().trim() || (await this.#adoptHotkeyOfPage(panel));
+    if (saved) {
+      const result = await setUp(saved);
+      if (result.success) return this.#notifyActiveHotkey(saved);
+      this.#notifyHotkeyFailure(saved, result);
+    }
+
+    const preferred = this.getEffectiveDefaultHotkey();
+    const result = await setUp(preferred);
+    if (result.success) {
+      if (preferred === 'GLOBE') this.#settings.saveDictationKey(preferred);
+      return this.#notifyActiveHotkey(preferred);
+    }
+
+    for (const fallback of FALLBACK_HOTKEYS) {
+      if (!(await setUp(fallback)).success) continue;
+      // Only here: the windows' own storage keeps the hotkey that the user chose.
+      this.#settings.saveDictationKey(fallback);
+      this.#notifyActiveHotkey(fallback);
+      sendEvent(panel, hotkeyChannels.onHotkeyFallbackUsed, { original: preferred, fallback });
+      return;
+    }
+    this.#notifyHotkeyFailure(preferred, result);
+  }
+
+  /** The windows keep the hotkey too; a settings file that has none gets it from there. */
+  async #adoptHotkeyOfPage(panel: ShellWindow): Promise<string> {
+    try {
+      const hotkey = await panel.page.run('localStorage.getItem("dictationKey")');
+      if (typeof hotkey !== 'string' || !hotkey.trim()) return '';
+      this.#settings.saveDictationKey(hotkey);
+      return hotkey;
+    } catch (error) {
+      debugLogger.warn("The page's hotkey can't be read", { error }, 'hotkey');
+      return '';
+    }
+  }
+
+  #notifyActiveHotkey(hotkey: string): void {
+    for (const window of this.#windows.all()) sendEvent(window, hotkeyChannels.onDictationKeyActive, hotkey);
+  }
+
+  #notifyHotkeyFailure(hotkey: string, { error, suggestions = [...FALLBACK_HOTKEYS] }: HotkeyRefusal): void {
+    sendEvent(this.#panel, hotkeyChannels.onHotkeyRegistrationFailed, { hotkey, error, suggestions });
+  }
+}

@@ -1,0 +1,65 @@
+import type { Handlers } from '../bridge/channels.ts';
+import { sendEvent } from '../bridge/sendEvent.ts';
+import type { Sender } from '../shell/contract.ts';
+import type { DictationPanel } from '../windows/dictationPanel.ts';
+import { hotkeyChannels } from './common/hotkeyChannels.ts';
+import type { DictationCommands } from './dictationCommands.ts';
+import type { HotkeyCapture } from './hotkeyCapture.ts';
+import type { HotkeyManager } from './hotkeyManager.ts';
+import type { KeyListenerWiring } from './keyListenerWiring.ts';
+import type { LinuxKeyManager } from './linuxKeyManager.ts';
+import { oncePageEnds } from './oncePageEnds.ts';
+
+interface World {
+  panel: Pick<DictationPanel, 'window'>;
+  hotkeyManager: HotkeyManager;
+  listener: LinuxKeyManager;
+  commands: DictationCommands;
+  wiring: KeyListenerWiring;
+  capture: HotkeyCapture;
+}
+
+export function hotkeyRequests({
+  panel,
+  hotkeyManager,
+  listener,
+  commands,
+  wiring,
+  capture,
+}: World): Handlers<typeof hotkeyChannels, Sender> {
+  let stopWatchingPage = () => {};
+  const unregisterCancelHotkey = () => {
+    stopWatchingPage();
+    return hotkeyManager.unregisterSlot('cancel');
+  };
+
+  return {
+    updateHotkey: (hotkey) => hotkeyManager.updateHotkey(hotkey, commands.createHotkeyCallback()),
+    notifyHotkeyChanged: (hotkey) => wiring.follow(hotkey),
+    setHotkeyListeningMode: (enabled, newHotkey, { window }) =>
+      capture.setListeningMode(enabled, newHotkey ?? null, window),
+    getHotkeyModeInfo: () => ({
+      isUsingGnome: false,
+      isUsingHyprland: false,
+      isUsingKDE: false,
+      isUsingNativeShortcut: false,
+      supportsPushToTalk: listener.isAvailable(),
+    }),
+    getActiveDictationKey: () => hotkeyManager.getCurrentHotkey(),
+    getEffectiveDefaultHotkey: () => hotkeyManager.getEffectiveDefaultHotkey(),
+    isFnHotkeyAvailable: () => hotkeyManager.isFnHotkeyAvailable(),
+
+    /** A page that dies with its recording must not keep the Escape key from every other program. */
+    registerCancelHotkey(key, { window }) {
+      stopWatchingPage();
+      stopWatchingPage = oncePageEnds(window, unregisterCancelHotkey);
+      return hotkeyManager.registerSlot('cancel', key, () =>
+        sendEvent(panel.window ?? undefined, hotkeyChannels.onCancelHotkeyPressed),
+      );
+    },
+    async unregisterCancelHotkey() {
+      await unregisterCancelHotkey();
+      return { success: true };
+    },
+  };
+}

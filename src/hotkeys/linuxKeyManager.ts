@@ -1,0 +1,130 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { createInterface } from 'node:readline';
+import { debugLogger } from '../base/debugLogger.ts';
+import { killProcess, resolveBinaryPath } from '../base/processUtils.ts';
+import { hasFnOrGlobeToken } from './hotkeyKinds.ts';
+
+/** A release can get lost, and a recording must not go on for ever. */
+const LONGEST_PRESS_MS = 30_000;
+
+export interface KeyListenerEvents {
+  ready: [];
+  'key-down': [hotkey: string];
+  'key-up': [hotkey: string];
+  'permission-denied': [];
+  /** The program is missing. */
+  unavailable: [error: Error];
+  /** At most once for each start. */
+  error: [error: Error];
+}
+
+interface Listening {
+  hotkey: string;
+  child: ChildProcess;
+  isReady: boolean;
+}
+
+/** Runs the program that tells when one hotkey is pressed and released, whichever application has the focus. */
+export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> {
+  readonly #platform: NodeJS.Platform;
+  readonly #findBinary: (name: string) => string | undefined;
+  #listening: Listening | undefined;
+  #releaseTimer: NodeJS.Timeout | undefined;
+
+  constructor(platform = process.platform, findBinary = resolveBinaryPath) {
+    super();
+    this.#platform = platform;
+    this.#findBinary = findBinary;
+  }
+
+  isAvailable(): boolean {
+    return this.resolveListenerBinary() !== undefined;
+  }
+
+  /** Whether it tells of this hotkey now. */
+  serves(hotkey: string | null): boolean {
+    return this.#listening?.isReady === true && this.#listening.hotkey === hotkey;
+  }
+
+  start(hotkey: string): void {
+    if (this.#platform !== 'linux') return;
+    if (hasFnOrGlobeToken(hotkey)) {
+      debugLogger.warn('No Linux keyboard tells of its Fn key', { hotkey }, 'hotkey');
+      return;
+    }
+    if (this.#listening?.hotkey === hotkey) return;
+    this.stop();
+    const binary = this.resolveListenerBinary();
+    if (!binary) {
+      this.emit('unavailable', new Error('Linux key listener binary not found'));
+      return;
+    }
+    this.#listen({
+      hotkey,
+      child: spawn(binary, [hotkey], { stdio: ['ignore', 'pipe', 'pipe'] }),
+      isReady: false,
+    });
+  }
+
+  stop(): void {
+    clearTimeout(this.#releaseTimer);
+    const child = this.#listening?.child;
+    this.#listening = undefined;
+    killProcess(child);
+  }
+
+  resolveListenerBinary(): string | undefined {
+    return this.#findBinary(`linux-key-listener-${process.arch}`) ?? this.#findBinary('linux-key-listener');
+  }
+
+  /** What a program still says or does after another took its place concerns nobody. */
+  #listen(listening: Listening): void {
+    this.#listening = listening;
+    const { child, hotkey } = listening;
+    const isCurrent = () => this.#listening === listening;
+    const end = (error?: Error) => {
+      if (!isCurrent()) return;
+      this.#listening = undefined;
+      if (error) this.emit('error', error);
+    };
+
+    if (child.stdout) {
+      createInterface(child.stdout).on('line', (line) => isCurrent() && this.#hear(line.trim(), listening));
+    }
+    child.stderr?.on('data', (text) =>
+      debugLogger.debug(`Key listener: ${text}`.trim(), { hotkey }, 'hotkey'),
+    );
+    child.once('error', end);
+    child.once('close', (code, signal) => {
+      end(code === 0 ? undefined : new Error(`Linux key listener exited with code ${code} signal ${signal}`));
+    });
+  }
+
+  #hear(line: string, listening: Listening): void {
+    const { hotkey } = listening;
+    switch (line) {
+      case 'READY':
+        listening.isReady = true;
+        this.emit('ready');
+        return;
+      case 'NO_PERMISSION':
+        this.emit('permission-denied');
+        return;
+      case 'KEY_DOWN':
+        clearTimeout(this.#releaseTimer);
+        this.#releaseTimer = setTimeout(() => {
+          debugLogger.warn('The hotkey was never released', { hotkey }, 'hotkey');
+          this.emit('key-up', hotkey);
+        }, LONGEST_PRESS_MS);
+        this.emit('key-down', hotkey);
+        return;
+      case 'KEY_UP':
+        clearTimeout(this.#releaseTimer);
+        this.emit('key-up', hotkey);
+        return;
+      default:
+        debugLogger.debug('Key listener said', { line }, 'hotkey');
+    }
+  }
+}
