@@ -192,7 +192,7 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
 export interface PageEvents {
   loaded: [];
   'load-failed': [failure: { code: number; description: string; address: string }];
-  /** The page's process ended; `load` or `reload` brings a new one. */
+  /** The page's process ended; `load` or `reload` brings a new one. Linux tells no exit code: -1. */
   gone: [end: { reason: 'crashed' | 'killed' | 'oom'; exitCode: number }];
   navigating: [navigation: Cancellable & { address: string }];
   /** A page can't open windows; this tells what it tried. */
@@ -206,7 +206,7 @@ export interface ShellPage extends EventEmitter<PageEvents> {
   readonly address: string;
   readonly isLoading: boolean;
   readonly isCrashed: boolean;
-  /** Runs a script in the page and gives its value; a promise is waited for. */
+  /** Gives the value of an expression in the page, as JSON can hold it; a promise is waited for. */
   run(script: string): Promise<unknown>;
   /** Sends an event to the listeners of this page. */
   send(channel: string, ...payload: unknown[]): void;

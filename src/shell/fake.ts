@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { allowed } from './allowed.ts';
 import type {
   AppEvents,
   Display,
@@ -13,6 +14,7 @@ import type {
   ShellMac,
   TrayOptions,
 } from './contract.ts';
+import { displayNearest } from './displayNearest.ts';
 import {
   FakeClipboard,
   FakeDialogs,
@@ -21,7 +23,7 @@ import {
   FakeShortcuts,
   FakeTray,
 } from './fakeServices.ts';
-import { allowed, type FakeCall, type FakeWindow, FakeWindows, recorded } from './fakeWindows.ts';
+import { type FakeCall, type FakeWindow, FakeWindows, recorded } from './fakeWindows.ts';
 
 export type { FakeCall, FakePage, FakeWindow } from './fakeWindows.ts';
 
@@ -199,12 +201,5 @@ class FakeScreen {
   pointer = () => this.pointerAt;
   displays = () => this.plugged;
   primaryDisplay = () => this.plugged[0] as Display;
-  displayNearest(point: Point) {
-    const distance = ({ bounds }: Display) =>
-      Math.hypot(
-        Math.max(bounds.x - point.x, 0, point.x - (bounds.x + bounds.width - 1)),
-        Math.max(bounds.y - point.y, 0, point.y - (bounds.y + bounds.height - 1)),
-      );
-    return this.plugged.reduce((best, display) => (distance(display) < distance(best) ? display : best));
-  }
+  displayNearest = (point: Point) => displayNearest(this.plugged, point);
 }

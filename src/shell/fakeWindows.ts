@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
+import { allowed } from './allowed.ts';
 import type {
-  Cancellable,
   MenuItem,
   PageEvents,
   Rectangle,
@@ -42,13 +42,6 @@ export function recorded<T extends object>(calls: FakeCall[], part: string, targ
 
 const isGetter = (target: object, key: string) =>
   Object.getOwnPropertyDescriptor(Object.getPrototypeOf(target), key)?.get !== undefined;
-
-/** Asks all listeners; true when nobody objected. */
-export function allowed(ask: (request: Cancellable) => void): boolean {
-  let cancelled = false;
-  ask({ cancel: () => (cancelled = true) });
-  return !cancelled;
-}
 
 /**
  * What a window is asked for holds at once; its events follow a moment later (a microtask), since no real

@@ -7,7 +7,7 @@ from .pipe import callback, emit
 
 # X tells nobody where the pointer is over other programs' windows, so it is asked: often while it moves.
 MOVING_MS = 16
-RESTING_MS = 60
+RESTING_MS = 90
 
 _pointer = None
 _displays = None
