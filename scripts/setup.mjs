@@ -10,7 +10,6 @@ import { fileURLToPath } from 'node:url';
 
 /** Debian packages that the application needs. */
 const applicationPackages = `
-  ca-certificates
   fonts-dejavu-core
   gcc
   gir1.2-dbusmenu-gtk3-0.4
@@ -109,7 +108,7 @@ function installPackages() {
   const env = { ...process.env, PATH: machinePath.join(delimiter) };
   // Older versions of npm don't know that package.json denies it: a download for graphics cards.
   env.ONNXRUNTIME_NODE_INSTALL = 'skip';
-  run('npm', ['ci', '--loglevel=error'], env);
+  run('npm', ['ci', '--loglevel=error'], { env });
 }
 
 /** npm writes down what it has installed. Packages for other systems are missing there, and optional. */
@@ -162,15 +161,12 @@ function installSystemPackages(wanted) {
   const [command, ...args] = asRoot;
   // If one of the machine's sources can't be reached, the others may do.
   spawnSync(command, [...args, 'apt-get', 'update']);
-  run(command, [...args, ...install, '-qq']);
+  run(command, [...args, ...install], { quiet: true });
 }
 
-function run(command, args, env = process.env) {
-  const { status, error } = spawnSync(command, args, {
-    cwd: root,
-    env,
-    stdio: ['ignore', 'inherit', 'inherit'],
-  });
+function run(command, args, { env = process.env, quiet = false } = {}) {
+  const stdio = ['ignore', quiet ? 'ignore' : 'inherit', 'inherit'];
+  const { status, error } = spawnSync(command, args, { cwd: root, env, stdio });
   if (status !== 0) stop(command, args, error);
 }
 
