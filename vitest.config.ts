@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config';
 // Rules and managers run many at a time; what starts a whole virtual desktop runs a few at a time.
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     projects: [
       {
         test: {

@@ -27,6 +27,7 @@ const applicationPackages = `
   procps
   python3-gi
   python3-gi-cairo
+  python3-xlib
   xclip
   xdotool
 `;
