@@ -9,25 +9,23 @@ import { KeyListenerWiring } from './keyListenerWiring.ts';
 import { LinuxKeyManager } from './linuxKeyManager.ts';
 
 /** All that stands between a press of the hotkey and the dictation page. */
-export function createHotkeys(shell: Shell, settings: EnvironmentManager, { dictationPanel }: WindowManager) {
-  const hotkeyManager = new HotkeyManager({ shell, settings });
-  const listener = new LinuxKeyManager();
-  const commands = new DictationCommands({ panel: dictationPanel, settings, hotkeyManager, listener });
-  const wiring = new KeyListenerWiring({
-    shell,
-    panel: dictationPanel,
-    settings,
-    hotkeyManager,
-    listener,
-    commands,
-  });
-  const capture = new HotkeyCapture({ hotkeyManager, listener, commands, wiring });
+export function createHotkeys(
+  shell: Shell,
+  settings: EnvironmentManager,
+  { dictationPanel: panel }: WindowManager,
+  platform = process.platform,
+) {
+  const hotkeyManager = new HotkeyManager({ shell, settings, platform });
+  const listener = new LinuxKeyManager(platform);
+  const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, platform });
+  const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
+  const wiring = new KeyListenerWiring(world);
+  const capture = new HotkeyCapture(world);
   return {
-    requests: hotkeyRequests({ panel: dictationPanel, hotkeyManager, listener, commands, wiring, capture }),
+    requests: hotkeyRequests({ ...world, wiring, capture }),
     /** Once the dictation page can hear of it. */
     initializeHotkey() {
-      if (!dictationPanel.window) return;
-      void hotkeyManager.initializeHotkey(dictationPanel.window, commands.createHotkeyCallback());
+      if (panel.window) void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
     },
     activationModeChanged: () => wiring.follow(),
     /** The machine slept: whatever was held is long released. */

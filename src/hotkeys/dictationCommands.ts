@@ -5,10 +5,11 @@ import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { Command } from './hold.ts';
 import { HoldToTalk } from './holdToTalk.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import type { LinuxKeyManager } from './linuxKeyManager.ts';
+import type { KeyListener } from './keyListener.ts';
+import { meaningOfShortcut } from './shortcutPress.ts';
 
-/** A desktop may tell of one press twice. */
-const TOGGLE_DEBOUNCE_MS = 150;
+/** On macOS the release of a combination is told by another program, which may have ended. */
+const LONGEST_MAC_PRESS_MS = 300_000;
 
 const EVENTS = {
   toggle: hotkeyChannels.onToggleDictation,
@@ -20,12 +21,12 @@ interface World {
   panel: Pick<DictationPanel, 'window' | 'hideDictationPanel'>;
   settings: Pick<EnvironmentManager, 'getActivationMode'>;
   hotkeyManager: Pick<HotkeyManager, 'getCurrentHotkey'>;
-  listener: Pick<LinuxKeyManager, 'serves'>;
+  listener: Pick<KeyListener, 'serves'>;
+  platform: NodeJS.Platform;
 }
 
 /** What presses of the dictation hotkey lead to, however they are noticed. */
 export class DictationCommands {
-  /** The hotkey as the key listener of Windows or Linux sees it. */
   readonly pushToTalk = new HoldToTalk((command) => this.run(command));
   /** While a page catches a new hotkey, presses are meant for it alone. */
   isListeningMode = false;
@@ -41,16 +42,27 @@ export class DictationCommands {
     else if (!this.isListeningMode) sendEvent(panel.window ?? undefined, EVENTS[command]);
   }
 
-  /** For a desktop that tells of presses and never of releases. */
+  /** A combination on macOS; a listener tells when one of its modifiers is released. */
+  holdOnMac(): void {
+    this.pushToTalk.press({ longest: LONGEST_MAC_PRESS_MS });
+  }
+
+  /** What the desktop calls at every press of the hotkey. */
   createHotkeyCallback(): () => void {
     let lastToggle = Number.NEGATIVE_INFINITY;
     return () => {
-      const { settings, hotkeyManager, listener } = this.#world;
-      // Then the key listener tells of every press, and of its end.
-      if (settings.getActivationMode() === 'push' || listener.serves(hotkeyManager.getCurrentHotkey()))
-        return;
+      const { settings, hotkeyManager, listener, platform } = this.#world;
+      const hotkey = hotkeyManager.getCurrentHotkey();
       const now = performance.now();
-      if (now - lastToggle < TOGGLE_DEBOUNCE_MS) return;
+      const meaning = meaningOfShortcut({
+        hotkey,
+        mode: settings.getActivationMode(),
+        platform,
+        isHeardElsewhere: listener.serves(hotkey),
+        sinceLastToggle: now - lastToggle,
+      });
+      if (this.isListeningMode || !meaning) return;
+      if (meaning === 'hold') return this.holdOnMac();
       lastToggle = now;
       this.run('toggle');
     };

@@ -9,34 +9,38 @@ import {
   UNTOUCHED,
 } from './hold.ts';
 
-/** One key, or set of keys, that records while it is held. */
+interface PressOptions {
+  /** How long it must be held before it counts. */
+  minHold?: number;
+  /** How soon after a release it is only a key that bounces. */
+  cooldown?: number;
+  /** When it is taken for released; for keys whose release may never be told. */
+  longest?: number;
+}
+
+/** The one key, or set of keys, that records while it is held. */
 export class HoldToTalk {
   readonly #run: (command: Command) => void;
-  readonly #minHold: number;
-  readonly #cooldown: number;
   #hold: Hold = UNTOUCHED;
+  #timers: NodeJS.Timeout[] = [];
 
-  constructor(run: (command: Command) => void, { minHold = MIN_HOLD_DURATION_MS, cooldown = 0 } = {}) {
+  constructor(run: (command: Command) => void) {
     this.#run = run;
-    this.#minHold = minHold;
-    this.#cooldown = cooldown;
   }
 
-  get isActive(): boolean {
-    return this.#hold.kind !== 'up';
-  }
-
-  press(): void {
-    const pressed = press(this.#hold, performance.now(), this.#cooldown);
+  press({ minHold = MIN_HOLD_DURATION_MS, cooldown = 0, longest }: PressOptions = {}): void {
+    const pressed = press(this.#hold, performance.now(), cooldown);
     if (pressed === this.#hold) return;
     this.#hold = pressed;
     const start = () => this.#become(begin(this.#hold, pressed));
-    if (this.#minHold > 0) setTimeout(start, this.#minHold);
+    if (minHold > 0) this.#timers.push(setTimeout(start, minHold));
     else start();
+    if (longest) this.#timers.push(setTimeout(() => this.release(), longest));
   }
 
   /** Also for whatever else ends a press: another mode, another hotkey, a machine that slept. */
   release(): void {
+    for (const timer of this.#timers.splice(0)) clearTimeout(timer);
     this.#become(release(this.#hold, performance.now()));
   }
 

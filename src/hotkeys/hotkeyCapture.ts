@@ -2,15 +2,13 @@ import type { ShellWindow } from '../shell/contract.ts';
 import type { ListeningModeResult } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import type { KeyListenerWiring } from './keyListenerWiring.ts';
-import type { LinuxKeyManager } from './linuxKeyManager.ts';
+import type { KeyListener } from './keyListener.ts';
 import { oncePageEnds } from './oncePageEnds.ts';
 
 interface World {
   hotkeyManager: HotkeyManager;
-  listener: LinuxKeyManager;
+  listener: KeyListener;
   commands: DictationCommands;
-  wiring: KeyListenerWiring;
 }
 
 /** While a page catches a new hotkey, all keys reach it, and none starts a dictation. */
@@ -53,11 +51,10 @@ export class HotkeyCapture {
   }
 
   #end(newHotkey: string | null): Promise<void> {
-    const { commands, wiring, hotkeyManager } = this.#world;
+    const { commands, hotkeyManager } = this.#world;
     this.#letGo?.();
     this.#letGo = undefined;
     commands.isListeningMode = false;
-    wiring.follow(newHotkey || undefined);
     return hotkeyManager.resume(newHotkey, commands.createHotkeyCallback());
   }
 }

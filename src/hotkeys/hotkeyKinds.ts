@@ -76,3 +76,22 @@ export function normalizeToAccelerator(hotkey: string, platform = process.platfo
     .replace(/\bRightShift\b/g, 'Shift')
     .replace(/\bCapsLock\b/gi, 'Capslock');
 }
+
+const MAC_MODIFIERS: Record<string, RegExp> = {
+  command: /^(Command|Cmd|RightCommand|RightCmd|CommandOrControl|Super|Meta)$/,
+  control: /^(Control|Ctrl|RightControl|RightCtrl)$/,
+  option: /^(Alt|Option|RightAlt|RightOption)$/,
+  shift: /^(Shift|RightShift)$/,
+  fn: /^Fn$/,
+};
+
+/** What must be held down for a hotkey, by the names that the Mac's key listener has for them. */
+export function getMacRequiredModifiers(hotkey: string): Set<string> {
+  const parts = hotkey.split('+').map((part) => part.trim());
+  const isHeld = ([, names]: [string, RegExp]) => parts.some((part) => names.test(part));
+  return new Set(
+    Object.entries(MAC_MODIFIERS)
+      .filter(isHeld)
+      .map(([name]) => name),
+  );
+}

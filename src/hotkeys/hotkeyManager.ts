@@ -26,7 +26,10 @@ interface World {
  * The global hotkeys: "dictation", and "cancel" while there is something to cancel. The desktop answers late, so
  * whatever changes them waits for its turn.
  */
-export class HotkeyManager extends EventEmitter<{ 'hotkey-loaded': [hotkey: string | null] }> {
+export class HotkeyManager extends EventEmitter<{
+  /** The dictation hotkey that works from now on; null while none does. */
+  'hotkey-changed': [hotkey: string | null];
+}> {
   readonly #windows: Shell['windows'];
   readonly #settings: World['settings'];
   readonly #platform: NodeJS.Platform;
@@ -60,9 +63,6 @@ export class HotkeyManager extends EventEmitter<{ 'hotkey-loaded': [hotkey: stri
   getCurrentHotkey(): string | null {
     return this.#slots.getHotkey('dictation');
   }
-  getSlotHotkey(name: string): string | null {
-    return this.#slots.getHotkey(name);
-  }
   getEffectiveDefaultHotkey(): string {
     const hotkey = getEffectiveDefaultHotkey(this.#platform, this.#env, this.#readFnUsage);
     debugLogger.info('Default hotkey', { hotkey }, 'hotkey');
@@ -81,7 +81,7 @@ export class HotkeyManager extends EventEmitter<{ 'hotkey-loaded': [hotkey: stri
       } catch (error) {
         debugLogger.error('Failed to initialize hotkey', { error }, 'hotkey');
       }
-      this.emit('hotkey-loaded', this.getCurrentHotkey());
+      this.#announceChange();
     });
   }
 
@@ -94,6 +94,7 @@ export class HotkeyManager extends EventEmitter<{ 'hotkey-loaded': [hotkey: stri
         if (reason === 'slot_conflict') return { success: false, message, reason };
         return { success: false, message, ...(suggestions && { suggestions }) };
       }
+      this.#announceChange();
       this.#settings.saveDictationKey(hotkey);
       sendEvent(this.#panel, hotkeyChannels.onSettingUpdated, { key: 'dictationKey', value: hotkey });
       return { success: true, message: `Hotkey updated to: ${hotkey}` };
@@ -109,11 +110,17 @@ export class HotkeyManager extends EventEmitter<{ 'hotkey-loaded': [hotkey: stri
 
   /** Leaves all keys to others while a page catches a new hotkey. */
   suspend(): Promise<void> {
-    return this.#inTurn(() => this.#slots.suspend());
+    return this.#inTurn(() => {
+      this.#slots.suspend();
+      this.emit('hotkey-changed', null);
+    });
   }
   /** A hotkey that was just chosen comes in place of the current one. */
   resume(newHotkey: string | null, callback: () => void): Promise<void> {
-    return this.#inTurn(() => this.#slots.resume(newHotkey || this.getCurrentHotkey(), callback));
+    return this.#inTurn(async () => {
+      await this.#slots.resume(newHotkey || this.getCurrentHotkey(), callback);
+      this.#announceChange();
+    });
   }
 
   /** At the end of the application; waits for nothing. */
@@ -160,6 +167,10 @@ export class HotkeyManager extends EventEmitter<{ 'hotkey-loaded': [hotkey: stri
       debugLogger.warn("The page's hotkey can't be read", { error }, 'hotkey');
       return '';
     }
+  }
+
+  #announceChange(): void {
+    this.emit('hotkey-changed', this.getCurrentHotkey());
   }
 
   #notifyActiveHotkey(hotkey: string): void {

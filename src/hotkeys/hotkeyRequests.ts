@@ -6,17 +6,18 @@ import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import type { HotkeyCapture } from './hotkeyCapture.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
+import type { KeyListener } from './keyListener.ts';
 import type { KeyListenerWiring } from './keyListenerWiring.ts';
-import type { LinuxKeyManager } from './linuxKeyManager.ts';
 import { oncePageEnds } from './oncePageEnds.ts';
 
 interface World {
   panel: Pick<DictationPanel, 'window'>;
   hotkeyManager: HotkeyManager;
-  listener: LinuxKeyManager;
+  listener: KeyListener;
   commands: DictationCommands;
   wiring: KeyListenerWiring;
   capture: HotkeyCapture;
+  platform: NodeJS.Platform;
 }
 
 export function hotkeyRequests({
@@ -26,6 +27,7 @@ export function hotkeyRequests({
   commands,
   wiring,
   capture,
+  platform,
 }: World): Handlers<typeof hotkeyChannels, Sender> {
   let stopWatchingPage = () => {};
   const unregisterCancelHotkey = () => {
@@ -43,7 +45,7 @@ export function hotkeyRequests({
       isUsingHyprland: false,
       isUsingKDE: false,
       isUsingNativeShortcut: false,
-      supportsPushToTalk: listener.isAvailable(),
+      supportsPushToTalk: platform !== 'linux' || listener.isAvailable(),
     }),
     getActiveDictationKey: () => hotkeyManager.getCurrentHotkey(),
     getEffectiveDefaultHotkey: () => hotkeyManager.getEffectiveDefaultHotkey(),

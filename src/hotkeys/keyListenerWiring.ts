@@ -8,7 +8,7 @@ import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import { needsNativeListener } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import type { LinuxKeyManager } from './linuxKeyManager.ts';
+import type { KeyListener } from './keyListener.ts';
 
 /** The start has better things to do first. */
 const STARTUP_DELAY_MS = 3000;
@@ -18,7 +18,7 @@ interface World {
   panel: Pick<DictationPanel, 'window'>;
   settings: Pick<EnvironmentManager, 'getActivationMode'>;
   hotkeyManager: HotkeyManager;
-  listener: LinuxKeyManager;
+  listener: KeyListener;
   commands: DictationCommands;
 }
 
@@ -48,7 +48,7 @@ export class KeyListenerWiring {
       });
     }
 
-    hotkeyManager.on('hotkey-loaded', () => this.follow());
+    hotkeyManager.on('hotkey-changed', () => this.follow());
     setTimeout(() => this.follow(), STARTUP_DELAY_MS).unref();
   }
 

@@ -4,20 +4,10 @@ import { createInterface } from 'node:readline';
 import { debugLogger } from '../base/debugLogger.ts';
 import { killProcess, resolveBinaryPath } from '../base/processUtils.ts';
 import { hasFnOrGlobeToken } from './hotkeyKinds.ts';
+import type { KeyListener, KeyListenerEvents } from './keyListener.ts';
 
 /** A release can get lost, and a recording must not go on for ever. */
 const LONGEST_PRESS_MS = 30_000;
-
-export interface KeyListenerEvents {
-  ready: [];
-  'key-down': [hotkey: string];
-  'key-up': [hotkey: string];
-  'permission-denied': [];
-  /** The program is missing. */
-  unavailable: [error: Error];
-  /** At most once for each start. */
-  error: [error: Error];
-}
 
 interface Listening {
   hotkey: string;
@@ -26,7 +16,7 @@ interface Listening {
 }
 
 /** Runs the program that tells when one hotkey is pressed and released, whichever application has the focus. */
-export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> {
+export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements KeyListener {
   readonly #platform: NodeJS.Platform;
   readonly #findBinary: (name: string) => string | undefined;
   #listening: Listening | undefined;
@@ -42,7 +32,6 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> {
     return this.resolveListenerBinary() !== undefined;
   }
 
-  /** Whether it tells of this hotkey now. */
   serves(hotkey: string | null): boolean {
     return this.#listening?.isReady === true && this.#listening.hotkey === hotkey;
   }

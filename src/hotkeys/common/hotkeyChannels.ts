@@ -78,4 +78,7 @@ export const hotkeyChannels = {
   ),
   onSettingUpdated: event<{ key: string; value: unknown }>('setting-updated'),
   onLinuxPttPermissionDenied: signal('linux-ptt-permission-denied'),
+  /** Only macOS tells of this key, and never the page itself. */
+  onGlobeKeyPressed: signal('globe-key-pressed'),
+  onGlobeKeyReleased: signal('globe-key-released'),
 };

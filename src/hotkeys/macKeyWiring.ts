@@ -1,0 +1,98 @@
+import type { EventEmitter } from 'node:events';
+import type { EnvironmentManager } from '../base/environmentManager.ts';
+import { sendEvent } from '../bridge/sendEvent.ts';
+import type { ControlPanel } from '../windows/controlPanel.ts';
+import { hotkeyChannels } from './common/hotkeyChannels.ts';
+import type { DictationCommands } from './dictationCommands.ts';
+import {
+  getMacRequiredModifiers,
+  isGlobeLikeHotkey,
+  isModifierOnlyHotkey,
+  isMouseButtonHotkey,
+} from './hotkeyKinds.ts';
+import type { HotkeyManager } from './hotkeyManager.ts';
+
+/** These keys bounce. */
+const POST_STOP_COOLDOWN_MS = 100;
+
+const rightModToBase: Record<string, string> = {
+  RightCommand: 'command',
+  RightOption: 'option',
+  RightControl: 'control',
+  RightShift: 'shift',
+};
+
+/** What the key listener of macOS tells; it sees all keys that the desktop's shortcuts don't. */
+export interface MacKeyListener
+  extends EventEmitter<{
+    'globe-down': [];
+    'globe-up': [];
+    'right-modifier-down': [name: string];
+    'right-modifier-up': [name: string];
+    /** In lower case, whichever side. */
+    'modifier-up': [name: string];
+    'modifiers-changed': [held: string[]];
+    'mouse-button-down': [button: string];
+    'mouse-button-up': [button: string];
+  }> {
+  /** These reach no other application. */
+  setSuppressedMouseButtons(buttons: string[]): void;
+}
+
+interface World {
+  controlPanel: Pick<ControlPanel, 'window'>;
+  settings: Pick<EnvironmentManager, 'getActivationMode'>;
+  hotkeyManager: HotkeyManager;
+  commands: DictationCommands;
+}
+
+/** Dictation by the Globe key, a right-hand modifier, a mouse button, or modifiers that are held together. */
+export function followMacKeys(
+  listener: MacKeyListener,
+  { controlPanel, settings, hotkeyManager, commands }: World,
+): void {
+  const { pushToTalk } = commands;
+  const isHotkey = (name: string) => name === hotkeyManager.getCurrentHotkey();
+  const down = (minHold?: number) => {
+    if (commands.isListeningMode) return;
+    if (settings.getActivationMode() === 'tap') commands.run('toggle');
+    else pushToTalk.press({ minHold, cooldown: POST_STOP_COOLDOWN_MS });
+  };
+  const endCombinationWith = (modifier = '') => {
+    const hotkey = hotkeyManager.getCurrentHotkey();
+    if (hotkey?.includes('+') && getMacRequiredModifiers(hotkey).has(modifier)) pushToTalk.release();
+  };
+
+  listener.on('globe-down', () => {
+    sendEvent(controlPanel.window ?? undefined, hotkeyChannels.onGlobeKeyPressed);
+    if (isGlobeLikeHotkey(hotkeyManager.getCurrentHotkey())) down(0);
+  });
+  listener.on('globe-up', () => {
+    sendEvent(controlPanel.window ?? undefined, hotkeyChannels.onGlobeKeyReleased);
+    if (isGlobeLikeHotkey(hotkeyManager.getCurrentHotkey())) pushToTalk.release();
+    endCombinationWith('fn');
+  });
+
+  listener.on('right-modifier-down', (name) => isHotkey(name) && down());
+  listener.on('right-modifier-up', (name) => {
+    if (isHotkey(name)) pushToTalk.release();
+    endCombinationWith(rightModToBase[name]);
+  });
+  listener.on('modifier-up', endCombinationWith);
+  listener.on('modifiers-changed', (held) => {
+    const hotkey = hotkeyManager.getCurrentHotkey();
+    if (!hotkey || !isModifierOnlyHotkey(hotkey) || commands.isListeningMode) return;
+    const required = getMacRequiredModifiers(hotkey);
+    if (required.size < 2) return;
+    const isComplete = held.length === required.size && held.every((name) => required.has(name));
+    if (isComplete) commands.holdOnMac();
+    else pushToTalk.release();
+  });
+
+  listener.on('mouse-button-down', (button) => isHotkey(button) && down());
+  listener.on('mouse-button-up', (button) => isHotkey(button) && pushToTalk.release());
+  const suppress = (hotkey: string | null) =>
+    listener.setSuppressedMouseButtons(hotkey && isMouseButtonHotkey(hotkey) ? [hotkey] : []);
+  suppress(hotkeyManager.getCurrentHotkey());
+  hotkeyManager.on('hotkey-changed', suppress);
+}
