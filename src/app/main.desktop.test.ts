@@ -71,8 +71,8 @@ test('what a killed application leaves behind ends, and the next start works', a
   await exitCode(killed);
 
   const next = start();
-  await controlPanelHasFocus();
   await expect.poll(() => alive(children), { timeout: 10_000 }).toEqual([]);
+  await controlPanelHasFocus();
   expect(stranger.exitCode ?? stranger.signalCode).toBeNull();
   next.kill('SIGTERM');
   expect(await exitCode(next)).toBe(0);

@@ -12,11 +12,11 @@ const shell = createGtkShell({ pages: join(appFolder, 'dist/pages') });
 debugLogger.attach(shell.app);
 prepareProcess(shell.app);
 if (!(await shell.app.takeInstanceLock())) process.exit(0);
+quitOnSignals(shell.app);
 
 // The desktop takes most of a second to connect; everything else is loaded meanwhile.
 const connected = shell.app.start();
 connected.catch(() => {}); // boot looks at it when all is loaded
 const { boot } = await import('./boot.ts');
 installErrorTraps();
-quitOnSignals(shell.app);
 await boot(shell, connected);
