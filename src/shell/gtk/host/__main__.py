@@ -10,8 +10,13 @@ gi.require_version('Gdk', '3.0')
 gi.require_version('WebKit2', '4.1')
 gi.require_version('Soup', '3.0')
 gi.require_version('Dbusmenu', '0.4')
+gi.require_version('Secret', '1')
 
-from gi.repository import Gdk, Gtk  # noqa: E402
+from gi.repository import Gdk  # noqa: E402
+
+Gdk.set_allowed_backends('x11')  # Wayland lets nobody place a window or keep it on top
+
+from gi.repository import Gtk  # noqa: E402
 
 if Gdk.Display.get_default() is None:
     sys.exit('No display can be reached')
@@ -20,7 +25,7 @@ from . import pipe  # noqa: E402
 
 # Each module registers its commands.
 from . import app  # noqa: E402, F401
-from . import clipboard, dialogs, shortcuts, tray  # noqa: E402, F401
+from . import clipboard, dialogs, notifications, opener, power, secrets, shortcuts, tray  # noqa: E402, F401
 
 os.chdir(os.path.expanduser('~'))
 

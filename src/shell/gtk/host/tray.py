@@ -3,13 +3,10 @@
 import functools
 import os
 
-import gi
+from gi.repository import Dbusmenu, GdkPixbuf, Gio, GLib
 
-gi.require_version('Dbusmenu', '0.4')
-
-from gi.repository import Dbusmenu, GdkPixbuf, Gio, GLib  # noqa: E402
-
-from .pipe import Later, callback, command, emit  # noqa: E402
+from . import bus
+from .pipe import Later, callback, command, emit, log
 
 WATCHER = 'org.kde.StatusNotifierWatcher'
 WATCHER_PATH = '/StatusNotifierWatcher'
@@ -41,7 +38,7 @@ _tray = None
 
 class Tray:
     def __init__(self):
-        self.bus = Gio.bus_get_sync(Gio.BusType.SESSION)
+        self.session = bus.connect()
         self.menu = Dbusmenu.Server.new(MENU_PATH)
         self.properties = {
             'Category': GLib.Variant('s', 'ApplicationStatus'),
@@ -56,16 +53,17 @@ class Tray:
         self.item = None
 
     def export(self):
-        self.item = self.bus.register_object(
+        self.item = self.session.register_object(
             ITEM_PATH, DESCRIPTION.interfaces[0], callback(self._on_call), callback(self._on_get), None
         )
         self.name = f'{ITEM}-{os.getpid()}-1'
-        self.owned = Gio.bus_own_name_on_connection(self.bus, self.name, Gio.BusNameOwnerFlags.NONE, None, None)
-        self.panels = self.bus.signal_subscribe(
-            WATCHER, WATCHER, None, WATCHER_PATH, None, Gio.DBusSignalFlags.NONE, callback(lambda *_: self._look())
-        )
+        self.owned = Gio.bus_own_name_on_connection(self.session, self.name, Gio.BusNameOwnerFlags.NONE, None, None)
+        self.panels = [
+            bus.listen(self.session, f'StatusNotifierHost{change}', lambda *_: self._look(), WATCHER)
+            for change in ('Registered', 'Unregistered')
+        ]
         self.watched = Gio.bus_watch_name_on_connection(
-            self.bus,
+            self.session,
             WATCHER,
             Gio.BusNameWatcherFlags.NONE,
             callback(lambda *_: self._register()),
@@ -75,8 +73,9 @@ class Tray:
     def close(self):
         Gio.bus_unwatch_name(self.watched)
         Gio.bus_unown_name(self.owned)  # panels take the icon away by this
-        self.bus.signal_unsubscribe(self.panels)
-        self.bus.unregister_object(self.item)
+        for subscription in self.panels:
+            self.session.signal_unsubscribe(subscription)
+        self.session.unregister_object(self.item)
 
     def change(self, icon=None, tooltip=None, menu=None):
         if icon is not None:
@@ -92,7 +91,7 @@ class Tray:
 
     def _announce(self, signal):
         if self.item:
-            self.bus.emit_signal(None, ITEM_PATH, ITEM, signal, None)
+            self.session.emit_signal(None, ITEM_PATH, ITEM, signal, None)
 
     def _on_get(self, _bus, _sender, _path, _interface, name):
         return self.properties[name]
@@ -102,24 +101,19 @@ class Tray:
         if method == 'Activate':
             emit('tray.clicked')
 
-    def _ask_watcher(self, interface, method, arguments, then):
-        def answered(bus, result):
-            then(bus.call_finish(result))
-
-        self.bus.call(
-            WATCHER, WATCHER_PATH, interface, method, arguments, None, Gio.DBusCallFlags.NONE, -1, None, callback(answered)
-        )
-
     def _register(self):
         name = GLib.Variant('(s)', (self.name,))
-        self._ask_watcher(WATCHER, 'RegisterStatusNotifierItem', name, lambda _: self._look())
+        bus.ask(WATCHER, WATCHER_PATH, WATCHER, 'RegisterStatusNotifierItem', name, lambda _: self._look(), self._lose)
 
     def _look(self):
         """A watcher without a panel shows nothing."""
         question = GLib.Variant('(ss)', (WATCHER, 'IsStatusNotifierHostRegistered'))
-        self._ask_watcher(
-            'org.freedesktop.DBus.Properties', 'Get', question, lambda answer: self._tell(answer.unpack()[0])
-        )
+        properties = 'org.freedesktop.DBus.Properties'
+        bus.ask(WATCHER, WATCHER_PATH, properties, 'Get', question, lambda values: self._tell(*values), self._lose)
+
+    def _lose(self, reason):
+        log('warn', 'The tray refused the icon', reason=reason)
+        self._tell(False)
 
     def _tell(self, visible):
         self.is_visible.give(visible)

@@ -1,0 +1,21 @@
+import type { NotificationOptions, Shell } from '../contract.ts';
+import type { HostConnection } from './hostConnection.ts';
+
+export function createNotifications(host: HostConnection): Shell['notify'] {
+  const shown = new Map<number, (() => void) | undefined>();
+  host.on('notifications.clicked', ({ notification }) => shown.get(notification)?.());
+  host.on('notifications.closed', ({ notification }) => shown.delete(notification));
+
+  return async ({ title, body, icon, onClick }: NotificationOptions) => {
+    const clickable = onClick !== undefined;
+    const notification = await host.call<number | undefined>('notifications.show', {
+      title,
+      body,
+      icon,
+      clickable,
+    });
+    if (notification === undefined) return false;
+    shown.set(notification, onClick);
+    return true;
+  };
+}
