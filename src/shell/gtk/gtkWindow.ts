@@ -20,8 +20,10 @@ interface WindowState {
   title: string;
   frame: boolean;
   background: string;
-  kind: 'normal' | 'toolbar' | 'panel';
+  isToolbar: boolean;
   resizable: boolean;
+  minimizable: boolean;
+  maximizable: boolean;
   minimumSize: Size;
   bounds: Rectangle & { order: number };
   inTaskbar: boolean;
@@ -41,12 +43,11 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
   readonly #state: WindowState;
   #topLevel: TopLevel;
   #isVisible = false;
-  /** The last of `shown` and `hidden` that was announced. */
-  #isOnScreen = false;
+  #announced: 'shown' | 'hidden' = 'hidden';
   #isFocused = false;
   #isDestroyed = false;
   #hasDrawn = false;
-  #onScreen = { minimized: false, maximized: false, fullScreen: false };
+  #placement = { minimized: false, maximized: false, fullScreen: false };
 
   constructor(id: number, options: WindowOptions, surroundings: WindowSurroundings) {
     super();
@@ -61,8 +62,10 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
       title: options.title ?? '',
       frame: options.frame ?? true,
       background: cssColor(options.backgroundColor ?? (options.transparent ? '#00000000' : '#ffffff')),
-      kind: options.kind ?? 'normal',
+      isToolbar: options.kind === 'toolbar',
       resizable: options.resizable ?? true,
+      minimizable: options.minimizable ?? true,
+      maximizable: options.maximizable ?? true,
       minimumSize: { width: options.minWidth ?? 1, height: options.minHeight ?? 1 },
       bounds: { x: options.x ?? centered.x, y: options.y ?? centered.y, width, height, order: 0 },
       inTaskbar: options.inTaskbar ?? true,
@@ -184,9 +187,9 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
   getTitle = () => this.#state.title;
   isVisible = () => this.#isVisible;
-  isMinimized = () => this.#onScreen.minimized;
-  isMaximized = () => this.#onScreen.maximized;
-  isFullScreen = () => this.#onScreen.fullScreen;
+  isMinimized = () => this.#placement.minimized;
+  isMaximized = () => this.#placement.maximized;
+  isFullScreen = () => this.#placement.fullScreen;
   isFocused = () => this.#isFocused;
   isFocusable = () => this.#state.focusable;
   isDestroyed = () => this.#isDestroyed;
@@ -197,9 +200,8 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
       case 'shown':
       case 'hidden': {
         // While the host still carries out one wish there may be a newer one.
-        const isShown = event === 'shown';
-        if (isShown !== this.#isVisible || isShown === this.#isOnScreen) return;
-        this.#isOnScreen = isShown;
+        if ((event === 'shown') !== this.#isVisible || event === this.#announced) return;
+        this.#announced = event;
         this.emit(event);
         return;
       }
@@ -217,7 +219,7 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
         this.#hasDrawn = true;
         return;
       case 'state':
-        this.#onScreen = { ...this.#onScreen, ...payload };
+        this.#placement = { ...this.#placement, ...payload };
         return;
       case 'bounds':
         if (payload.order === this.#state.bounds.order) Object.assign(this.#state.bounds, payload.bounds);

@@ -6,12 +6,6 @@ from gi.repository import Gdk, GdkX11, Gtk
 from . import pages
 from .pipe import callback, command, emit
 
-TYPE_HINTS = {
-    'normal': Gdk.WindowTypeHint.NORMAL,
-    'toolbar': Gdk.WindowTypeHint.UTILITY,
-    'panel': Gdk.WindowTypeHint.DOCK,
-}
-
 EVERYWHERE = cairo.RectangleInt(0, 0, 32767, 32767)
 
 _windows = {}
@@ -31,6 +25,7 @@ class Window(Gtk.Window):
         self.bounds_order = 0
         self.minimum = (1, 1)
         self.is_resizable = True
+        self.refused = Gdk.WMFunction.ALL  # which means all but those that are added to it
         self.is_unmanaged = False
         self.is_on_screen = False
         self.wants_focus = False
@@ -69,6 +64,13 @@ class Window(Gtk.Window):
         rgba = Gdk.RGBA()
         rgba.parse(color)
         self.page.set_background_color(rgba)
+
+    def set_toolbar(self, is_toolbar):
+        self.set_type_hint(Gdk.WindowTypeHint.TOOLBAR if is_toolbar else Gdk.WindowTypeHint.NORMAL)
+
+    def refuse(self, function):
+        self.refused |= function
+        self.get_window().set_functions(self.refused)
 
     def set_bounds(self, bounds):
         """`order` numbers the wishes: what the desktop says of an older one is out of date."""
@@ -184,7 +186,9 @@ CHANGES = {
     'bounds': Window.set_bounds,
     'minimumSize': Window.set_minimum,
     'resizable': Window.set_user_resizable,
-    'kind': lambda window, kind: window.set_type_hint(TYPE_HINTS[kind]),
+    'minimizable': lambda window, may: may or window.refuse(Gdk.WMFunction.MINIMIZE),
+    'maximizable': lambda window, may: may or window.refuse(Gdk.WMFunction.MAXIMIZE),
+    'isToolbar': Window.set_toolbar,
     'focusable': Gtk.Window.set_accept_focus,
     'above': Gtk.Window.set_keep_above,
     'unmanaged': Window.set_unmanaged,
