@@ -14,7 +14,6 @@ const applicationPackages = `
   gcc
   gir1.2-dbusmenu-gtk3-0.4
   gir1.2-gtk-3.0
-  gir1.2-keybinder-3.0
   gir1.2-secret-1
   gir1.2-webkit2-4.1
   gstreamer1.0-plugins-good
@@ -35,8 +34,10 @@ const applicationPackages = `
 /** Those of the virtual desktop and of the tests that run on it. */
 const desktopPackages = `
   dbus
+  gnome-keyring
   pulseaudio
   pulseaudio-utils
+  python3-dbusmock
   x11-utils
   xfce4-panel
   xfwm4
