@@ -1,11 +1,17 @@
 import type { Shell } from '../contract.ts';
 import { createClipboard } from './clipboard.ts';
+import { createDialogs } from './dialogs.ts';
 import { GtkApp } from './gtkApp.ts';
 import { GtkChannels } from './gtkChannels.ts';
 import { GtkScreen } from './gtkScreen.ts';
 import { GtkWindows } from './gtkWindows.ts';
 import { HostConnection } from './hostConnection.ts';
+import { createNotifications } from './notifications.ts';
+import { createOpener } from './opener.ts';
+import { createPower } from './power.ts';
+import { createSecrets } from './secrets.ts';
 import { createShortcuts } from './shortcuts.ts';
+import { createTrays } from './tray.ts';
 
 export interface GtkShellOptions {
   /** The folder of the built pages; its `index.html` is the application's page. */
@@ -40,6 +46,12 @@ export function createGtkShell({ pages, environment, heartbeat }: GtkShellOption
     screen,
     clipboard: createClipboard(host),
     shortcuts: createShortcuts(host),
+    dialogs: createDialogs(host, environment),
+    createTray: createTrays(host),
+    notify: createNotifications(host),
+    power: createPower(host),
+    opener: createOpener(host),
+    secrets: createSecrets(host),
     disconnect: () => app.disconnect(),
   } as unknown as GtkShell;
 }
