@@ -5,6 +5,7 @@ import { DictationCommands } from './dictationCommands.ts';
 import { HotkeyCapture } from './hotkeyCapture.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 import { hotkeyRequests } from './hotkeyRequests.ts';
+import type { KeyListener } from './keyListener.ts';
 import { KeyListenerWiring } from './keyListenerWiring.ts';
 import { LinuxKeyManager } from './linuxKeyManager.ts';
 
@@ -14,9 +15,9 @@ export function createHotkeys(
   settings: EnvironmentManager,
   { dictationPanel: panel }: WindowManager,
   platform = process.platform,
+  listener: KeyListener = new LinuxKeyManager(platform),
 ) {
   const hotkeyManager = new HotkeyManager({ shell, settings, platform });
-  const listener = new LinuxKeyManager(platform);
   const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, platform });
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
   const wiring = new KeyListenerWiring(world);

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openHotkeys } from '../../test/hotkeys.ts';
+import { offerShortcuts, shortcutCommand } from './offerShortcuts.ts';
 
 let run: Awaited<ReturnType<typeof openHotkeys>>;
 beforeAll(async () => {
@@ -101,4 +102,25 @@ test('while a page catches a new hotkey none works; when the page is gone the ol
   await pause(400);
   await keys.up('F8');
   expect(await heard()).toEqual(['start-dictation', 'stop-dictation']);
+});
+
+test('a desktop that holds the hotkey itself reaches us over the session bus', async () => {
+  const { desktop } = run;
+  const busAddress = desktop.env.DBUS_SESSION_BUS_ADDRESS;
+  const pressed: string[] = [];
+  const first = await offerShortcuts({ Toggle: () => pressed.push('first') }, busAddress);
+  const second = await offerShortcuts({ Toggle: () => pressed.push('second') }, busAddress);
+
+  const press = async () => {
+    const [command = '', ...args] = shortcutCommand('Toggle').split(' ');
+    await once(desktop.start(command, args), 'exit');
+  };
+  await press();
+  await expect.poll(() => pressed).toEqual(['first']);
+  first?.close();
+  await pause(100);
+  await press();
+  await expect.poll(() => pressed).toEqual(['first', 'second']);
+  second?.close();
+  expect(await offerShortcuts({}, 'unix:path=/nowhere')).toBeUndefined();
 });

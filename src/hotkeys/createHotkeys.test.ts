@@ -1,0 +1,162 @@
+import { EventEmitter } from 'node:events';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ActivationMode, EnvironmentManager } from '../base/environmentManager.ts';
+import { createFakeShell, type FakeShell, type FakeWindow } from '../shell/fake.ts';
+import { WindowManager } from '../windows/windowManager.ts';
+import { createHotkeys } from './createHotkeys.ts';
+import type { KeyListener, KeyListenerEvents } from './keyListener.ts';
+
+/** A keyboard listener that a test speaks for. */
+class Keyboard extends EventEmitter<KeyListenerEvents> implements KeyListener {
+  hotkey: string | undefined;
+  isAvailable = () => true;
+  serves = (hotkey: string | null) => hotkey !== null && hotkey === this.hotkey;
+  start(hotkey: string) {
+    this.hotkey = hotkey;
+  }
+  stop() {
+    this.hotkey = undefined;
+  }
+}
+
+let shell: FakeShell;
+let keyboard: Keyboard;
+let mode: ActivationMode;
+let hotkeys: ReturnType<typeof createHotkeys>;
+let panel: FakeWindow;
+let settingsWindow: FakeWindow;
+
+const settle = () => vi.advanceTimersByTimeAsync(10);
+
+async function start(startMode: ActivationMode, hotkey = 'F8') {
+  mode = startMode;
+  const settings = {
+    getActivationMode: () => mode,
+    getDictationKey: () => hotkey,
+    saveDictationKey: () => {},
+  };
+  const windowManager = new WindowManager(shell);
+  hotkeys = createHotkeys(shell, settings as unknown as EnvironmentManager, windowManager, 'linux', keyboard);
+  windowManager.initializeHotkey = hotkeys.initializeHotkey;
+  await windowManager.createMainWindow();
+  panel = windowManager.mainWindow as FakeWindow;
+  settingsWindow = shell.windows.create({ width: 300, height: 300 });
+  await settingsWindow.page.load();
+  await settle();
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  shell = createFakeShell();
+  keyboard = new Keyboard();
+});
+afterEach(() => void vi.useRealTimers());
+
+/** What the dictation page was told to do. */
+const told = () =>
+  shell
+    .callsTo('page.send')
+    .map(([channel]) => String(channel))
+    .filter((channel) => channel.endsWith('-dictation') || channel.startsWith('cancel'));
+
+const setListening = (enabled: boolean, newHotkey: string | null = null, window = settingsWindow) =>
+  hotkeys.requests.setHotkeyListeningMode(enabled, newHotkey, { window, address: '' });
+
+test('a press that the listener and the desktop both tell of toggles once', async () => {
+  await start('tap', 'Control+Super');
+  expect(keyboard.hotkey).toBe('Control+Super');
+  keyboard.emit('key-down', 'Control+Super');
+  shell.press('Control+Super');
+  expect(told()).toEqual(['toggle-dictation']);
+
+  keyboard.stop(); // it died: the desktop's own way still works
+  shell.press('Control+Super');
+  expect(told()).toEqual(['toggle-dictation', 'toggle-dictation']);
+});
+
+test('a change of mode or hotkey ends what is held, and the listener follows', async () => {
+  await start('push');
+  keyboard.emit('key-down', 'F8');
+  await vi.advanceTimersByTimeAsync(200);
+  hotkeys.activationModeChanged(); // a window that opens says the same again
+  expect(told()).toEqual(['start-dictation']);
+  mode = 'tap';
+  hotkeys.activationModeChanged();
+  expect(told()).toEqual(['start-dictation', 'stop-dictation']);
+  expect(keyboard.hotkey).toBeUndefined();
+
+  mode = 'push';
+  hotkeys.activationModeChanged();
+  keyboard.emit('key-down', 'F8');
+  await vi.advanceTimersByTimeAsync(200);
+  await hotkeys.requests.updateHotkey('F9', { window: settingsWindow, address: '' });
+  expect(told().slice(2)).toEqual(['start-dictation', 'stop-dictation']);
+  expect(keyboard.hotkey).toBe('F9');
+});
+
+test('a recording under way is stopped when a page begins to catch a hotkey', async () => {
+  await start('push');
+  keyboard.emit('key-down', 'F8');
+  await vi.advanceTimersByTimeAsync(200);
+  await setListening(true);
+  expect(told()).toEqual(['start-dictation', 'stop-dictation']);
+  expect([keyboard.hotkey, shell.press('F8')]).toEqual([undefined, false]);
+  expect(await setListening(true)).toEqual({ success: true, skipped: true });
+});
+
+test('catching that is switched off at once leaves the hotkey registered', async () => {
+  await start('push');
+  const answers = await Promise.all([setListening(true), setListening(false)]);
+  expect(answers).toEqual(Array(2).fill({ success: true, nativeReady: true }));
+  expect([shell.press('F8'), keyboard.hotkey]).toEqual([true, 'F8']);
+});
+
+test('the hotkey that was caught comes in place of the old one', async () => {
+  await start('push');
+  await setListening(true);
+  await setListening(false, 'F9');
+  expect([shell.press('F8'), shell.press('F9'), keyboard.hotkey]).toEqual([false, true, 'F9']);
+});
+
+test.each([
+  ['is closed', () => settingsWindow.destroy()],
+  ['dies', () => settingsWindow.page.emit('gone', { reason: 'crashed', exitCode: 1 })],
+  ['is loaded anew', () => settingsWindow.page.reload()],
+])('when the page that catches a hotkey %s, the old one works again', async (_, happen) => {
+  await start('push');
+  await setListening(true);
+  happen();
+  await settle();
+  expect([shell.press('F8'), keyboard.hotkey]).toEqual([true, 'F8']);
+  expect(await setListening(false)).toEqual({ success: true, skipped: true });
+});
+
+test('an overlay gets the keyboard only while it catches a hotkey', async () => {
+  await start('push');
+  panel.show();
+  await setListening(true, null, panel);
+  expect([panel.isFocusable(), panel.isFocused()]).toEqual([true, true]);
+  await setListening(false);
+  expect(panel.isFocusable()).toBe(false);
+});
+
+test('the cancel key reaches the page that lives, and is given back when that page dies', async () => {
+  await start('push');
+  const sender = { window: panel, address: '' };
+  expect(await hotkeys.requests.registerCancelHotkey('Escape', sender)).toMatchObject({ success: true });
+  shell.press('Escape');
+  expect(told()).toEqual(['cancel-hotkey-pressed']);
+  panel.page.emit('gone', { reason: 'crashed', exitCode: 1 });
+  await settle();
+  expect(shell.press('Escape')).toBe(false);
+});
+
+test('a hotkey that can’t be heard says what to do, once', async () => {
+  await start('push');
+  keyboard.emit('permission-denied');
+  keyboard.emit('permission-denied');
+  expect(shell.notifications).toEqual([
+    { title: "The hotkey doesn't work yet", body: expect.stringContaining('usermod -aG input') },
+  ]);
+  expect(shell.callsTo('page.send')).toContainEqual(['linux-ptt-permission-denied']);
+});

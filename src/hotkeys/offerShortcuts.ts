@@ -1,0 +1,37 @@
+import type { MessageBus, MethodDescriptor } from 'dbus-native';
+import { debugLogger } from '../base/debugLogger.ts';
+
+const NAME = 'com.halvora.App';
+const PATH = '/com/halvora/App';
+/** Nothing comes in, nothing goes out. */
+const NO_VALUES: MethodDescriptor = ['', '', [], []];
+
+export type ShortcutMethod = 'Toggle' | 'ToggleAgent' | 'ToggleMeeting';
+
+/** What a desktop that holds the hotkey itself must run at each press. */
+export const shortcutCommand = (method: ShortcutMethod) =>
+  `dbus-send --session --type=method_call --dest=${NAME} ${PATH} ${NAME}.${method}`;
+
+/**
+ * Listens on the user's session bus for those commands. Undefined where that can't be had; a name that another
+ * start of ours still holds is no hindrance, it comes to us next.
+ */
+export async function offerShortcuts(
+  callbacks: Partial<Record<ShortcutMethod, () => void>>,
+  busAddress = process.env.DBUS_SESSION_BUS_ADDRESS,
+): Promise<{ close(): void } | undefined> {
+  let bus: MessageBus | undefined;
+  try {
+    const { default: dbus } = await import('dbus-native');
+    bus = dbus.sessionBus({ busAddress });
+    bus.connection.on('error', (error) => debugLogger.debug('Session bus failed', { error }, 'hotkey'));
+    await bus.requestName(NAME, 0);
+    const methods = Object.fromEntries(Object.keys(callbacks).map((method) => [method, NO_VALUES]));
+    bus.exportInterface(callbacks, PATH, { name: NAME, methods });
+    return { close: () => void bus?.connection.end() };
+  } catch (error) {
+    debugLogger.debug('No shortcuts over the session bus', { error }, 'hotkey');
+    bus?.connection.end();
+    return undefined;
+  }
+}
