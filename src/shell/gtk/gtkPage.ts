@@ -12,7 +12,7 @@ const CANCELLED = 302;
 export class GtkPage extends EventEmitter<PageEvents> implements ShellPage {
   readonly #window: number;
   readonly #host: HostConnection;
-  /** What `load` was last asked for; only this may be opened without asking anyone. */
+  /** What `load` was last asked for. */
   #wanted = '';
   #address = '';
   #isLoading = false;
