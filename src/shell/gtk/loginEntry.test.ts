@@ -1,0 +1,30 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { LoginEntry } from './loginEntry.ts';
+
+/** As a session starts what lies in its autostart folder. */
+const START = `
+import sys
+from gi.repository import Gio
+Gio.DesktopAppInfo.new_from_filename(sys.argv[1]).launch([], None)`;
+
+test('the desktop starts the very command that was written, and nothing once it is removed', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vorlen-login-'));
+  const path = join(folder, 'autostart/vorlen.desktop');
+  const heard = join(folder, 'heard');
+  const entry = new LoginEntry(path);
+  expect(entry.exists()).toBe(false);
+
+  const argument = 'a "b" $HOME `c` \\d 100% é';
+  await entry.write('Vorlen', ['/bin/sh', '-c', `printf %s "$1" > '${heard}'`, 'sh', argument]);
+  expect(entry.exists()).toBe(true);
+  execFileSync('/usr/bin/python3', ['-c', START, path]);
+  await expect.poll(() => existsSync(heard) && readFileSync(heard, 'utf8')).toBe(argument);
+
+  await entry.remove();
+  expect(entry.exists()).toBe(false);
+  rmSync(folder, { recursive: true });
+});
