@@ -136,6 +136,18 @@ export function contractCases(open: () => Promise<ContractStage>): void {
     expect(shell.screen.displays()).toContainEqual(display);
   });
 
+  test('a fixed theme holds whatever the desktop prefers, and its change is told', async () => {
+    const heard: boolean[] = [];
+    shell.app.on('dark-changed', (dark) => heard.push(dark));
+    shell.app.setTheme('dark');
+    await expect.poll(() => shell.app.prefersDark).toBe(true);
+    shell.app.setTheme('dark');
+    shell.app.setTheme('light');
+    await expect.poll(() => shell.app.prefersDark).toBe(false);
+    expect(heard).toEqual([true, false]);
+    shell.app.removeAllListeners('dark-changed');
+  });
+
   test('a request to quit can be refused', () => {
     shell.app.once('quit-requested', (request) => request.cancel());
     shell.app.quit();

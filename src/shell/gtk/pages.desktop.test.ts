@@ -208,6 +208,14 @@ test('a page leaves only where it is let, and opens no windows', async () => {
   expect(page.address).toBe('vorlen://app/index.html');
 });
 
+test('pages follow the theme', async () => {
+  const { page } = await open();
+  for (const theme of ['dark', 'light'] as const) {
+    stage.shell.app.setTheme(theme);
+    await expect.poll(() => page.run(`matchMedia('(prefers-color-scheme: ${theme})').matches`)).toBe(true);
+  }
+});
+
 test('only files of the pages folder are served', async () => {
   const { page } = await open();
   const paths = [
