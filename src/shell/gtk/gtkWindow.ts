@@ -12,6 +12,7 @@ import type {
 import { GtkPage } from './gtkPage.ts';
 import type { WindowSurroundings } from './gtkWindows.ts';
 import type { HostPayload } from './hostConnection.ts';
+import { HostMenu } from './menu.ts';
 
 type ClickThrough = 'off' | 'on' | 'moves-reach-page';
 
@@ -33,6 +34,7 @@ interface WindowState {
   /** Out of the window manager's hands: only such a window stays above a focused full-screen one. */
   unmanaged: boolean;
   clickThrough: ClickThrough;
+  menu: HostMenu['entries'];
 }
 
 export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow {
@@ -42,6 +44,7 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
   readonly #options: WindowOptions;
   readonly #state: WindowState;
   #topLevel: TopLevel;
+  #menu = new HostMenu();
   #isVisible = false;
   #announced: 'shown' | 'hidden' = 'hidden';
   #isFocused = false;
@@ -72,6 +75,7 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
       onAllWorkspaces: options.onAllWorkspaces ?? false,
       ...stacking(this.#topLevel, focusable),
       clickThrough: 'off',
+      menu: this.#menu.entries,
     };
     this.open();
     if (options.show ?? true) this.show();
@@ -179,7 +183,10 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
   setClickThrough(clickThrough: ClickThrough): void {
     this.#change({ clickThrough });
   }
-  setMenu(_items: MenuItem[]): void {}
+  setMenu(items: MenuItem[]): void {
+    this.#menu = new HostMenu(items);
+    this.#change({ menu: this.#menu.entries });
+  }
 
   getBounds(): Rectangle {
     const { order: _, ...bounds } = this.#state.bounds;
@@ -217,6 +224,9 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
       case 'drawn':
         if (!this.#hasDrawn) this.emit('ready-to-show');
         this.#hasDrawn = true;
+        return;
+      case 'chosen':
+        this.#menu.choose(payload.action);
         return;
       case 'state':
         this.#placement = { ...this.#placement, ...payload };

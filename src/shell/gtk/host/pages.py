@@ -125,7 +125,8 @@ class Page(WebKit2.WebView):
         if self.has_drawn and not self.unthrottled:
             self.unmap()
             return
-        self.get_toplevel().set_mapped(True)  # only GTK's own note: without it no wish to draw comes through
+        for holder in (self.get_toplevel(), self.get_parent()):
+            holder.set_mapped(True)  # only GTK's own note: without it no wish to draw comes through
         self.map()
         allocation = self.get_allocation()
         allocation.width, allocation.height = width, height

@@ -20,7 +20,7 @@ def _listen(kind, signal, listener, sender=None):
     try:
         bus.listen(bus.connect(kind), signal, listener, sender)
     except GLib.Error as error:
-        log('info', 'This desktop does not tell all of sleep and locks', signal=signal, reason=error.message)
+        log('debug', 'This desktop does not tell all of sleep and locks', signal=signal, reason=error.message)
 
 
 def _read_sleep(_, values):

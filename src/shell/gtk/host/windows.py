@@ -3,7 +3,7 @@
 import cairo
 from gi.repository import Gdk, GdkX11, Gtk
 
-from . import pages
+from . import menus, pages
 from .pipe import callback, command, emit
 
 EVERYWHERE = cairo.RectangleInt(0, 0, 32767, 32767)
@@ -16,7 +16,10 @@ class Window(Gtk.Window):
         super().__init__()
         self.number = number
         self.page = pages.open_for(number, **page)
-        self.add(self.page)
+        self.column = Gtk.Box(orientation=Gtk.Orientation.VERTICAL, visible=True)
+        self.column.pack_end(self.page, True, True, 0)
+        self.add(self.column)
+        self.menu = menus.Menu(self, [])
         visual = self.get_screen().get_rgba_visual()
         if transparent and visual:
             self.set_visual(visual)
@@ -52,6 +55,7 @@ class Window(Gtk.Window):
         """A hidden window whose page lives on is marked as one on the screen, which GTK mustn't believe meanwhile."""
         if not self.get_visible():
             self.set_mapped(False)
+            self.column.set_mapped(False)
         wish(self, *args)
         if not self.get_visible():
             self.page.live_unseen(*self.get_size())
@@ -71,6 +75,10 @@ class Window(Gtk.Window):
     def refuse(self, function):
         self.refused |= function
         self.get_window().set_functions(self.refused)
+
+    def set_menu(self, entries):
+        self.menu.remove()
+        self.menu = menus.Menu(self, entries)
 
     def set_bounds(self, bounds):
         """`order` numbers the wishes: what the desktop says of an older one is out of date."""
@@ -195,6 +203,7 @@ CHANGES = {
     'inTaskbar': lambda window, shown: (window.set_skip_taskbar_hint(not shown), window.set_skip_pager_hint(not shown)),
     'onAllWorkspaces': lambda window, on: window.stick() if on else window.unstick(),
     'clickThrough': Window.set_click_through,
+    'menu': Window.set_menu,
 }
 
 ACTIONS = {

@@ -1,0 +1,101 @@
+"""A window's menu bar and the keys of its entries."""
+
+from gi.repository import Gdk, Gtk, WebKit2
+
+from . import accelerators
+from .pipe import callback
+
+ZOOM_STEP = 1.2
+
+
+class Menu:
+    def __init__(self, window, entries):
+        self.window = window
+        self.keys = Gtk.AccelGroup()
+        self.bar = Gtk.MenuBar()
+        self._fill(self.bar, entries)
+        window.add_accel_group(self.keys)
+        # A window without a frame has only the keys.
+        if entries and window.get_decorated():
+            window.column.pack_start(self.bar, False, False, 0)
+            self.bar.show_all()
+        self.listener = window.connect('key-press-event', callback(_page_first))
+
+    def remove(self):
+        self.window.disconnect(self.listener)
+        self.window.remove_accel_group(self.keys)
+        self.bar.destroy()
+
+    def _fill(self, menu, entries):
+        for entry in entries:
+            menu.append(self._item(**entry))
+
+    def _item(self, label=None, entries=None, accelerator=None, enabled=True, standard=None, action=None):
+        if label is None:
+            return Gtk.SeparatorMenuItem()
+        item = Gtk.MenuItem(label=label, sensitive=enabled)
+        if entries is not None:
+            item.set_submenu(Gtk.Menu())
+            self._fill(item.get_submenu(), entries)
+            return item
+
+        def choose(*_):
+            if standard:
+                STANDARD[standard](self.window)
+            else:
+                self.window.tell('chosen', action=action)
+            return True
+
+        item.connect('activate', callback(choose))
+        if accelerator:
+            key, modifiers = accelerators.for_gtk(accelerator)
+            item.get_child().set_accel(key, modifiers)
+            if enabled:
+                self.keys.connect(key, modifiers, Gtk.AccelFlags.VISIBLE, callback(choose))
+        return item
+
+
+def _page_first(window, event):
+    """Keys reach the page before the menu, as in a browser: a page may have its own use for them.
+
+    WebKit answers True at once, and brings back the event when the page didn't want it.
+    """
+    window.propagate_key_event(event) or window.activate_key(event)
+    return True
+
+
+def _edit(command):
+    return lambda window: window.page.execute_editing_command(command)
+
+
+def _zoom(factor):
+    return lambda window: window.page.set_zoom_level(window.page.get_zoom_level() * factor)
+
+
+def _toggle_inspector(window):
+    inspector = window.page.get_inspector()
+    inspector.close() if inspector.get_web_view() else inspector.show()
+
+
+def _toggle_full_screen(window):
+    is_full = window.get_window().get_state() & Gdk.WindowState.FULLSCREEN
+    window.unfullscreen() if is_full else window.fullscreen()
+
+
+STANDARD = {
+    'undo': _edit('Undo'),
+    'redo': _edit('Redo'),
+    'cut': _edit(WebKit2.EDITING_COMMAND_CUT),
+    'copy': _edit(WebKit2.EDITING_COMMAND_COPY),
+    'paste': _edit(WebKit2.EDITING_COMMAND_PASTE),
+    'select-all': _edit(WebKit2.EDITING_COMMAND_SELECT_ALL),
+    'reload': lambda window: window.page.reload(),
+    'force-reload': lambda window: window.page.reload_bypass_cache(),
+    'toggle-developer-tools': _toggle_inspector,
+    'reset-zoom': lambda window: window.page.set_zoom_level(1),
+    'zoom-in': _zoom(ZOOM_STEP),
+    'zoom-out': _zoom(1 / ZOOM_STEP),
+    'toggle-full-screen': _toggle_full_screen,
+    'minimize': Gtk.Window.iconify,
+    'close': lambda window: window.tell('closing'),
+}
