@@ -287,6 +287,7 @@ export type StandardItem =
   | 'toggle-full-screen'
   | 'minimize'
   | 'close'
+  // Those below exist on macOS only.
   | 'quit'
   | 'about'
   | 'services'
@@ -294,7 +295,6 @@ export type StandardItem =
   | 'hide-others'
   | 'unhide'
   | 'front'
-  // The last five exist on macOS only.
   | 'paste-and-match-style'
   | 'delete'
   | 'start-speaking'
@@ -308,7 +308,7 @@ export type MenuItem =
   | { kind: 'action'; label: string; accelerator?: string; enabled?: boolean; run: () => void };
 
 export interface ShellMenus {
-  /** The macOS menu bar, or the menu of every window that has none of its own. */
+  /** The menu bar of macOS. Elsewhere each window has its own, and this changes nothing. */
   setApplicationMenu(items: MenuItem[]): void;
 }
 

@@ -44,6 +44,7 @@ export function createGtkShell({ pages, environment, heartbeat }: GtkShellOption
     windows,
     channels,
     screen,
+    menus: { setApplicationMenu() {} },
     clipboard: createClipboard(host),
     shortcuts: createShortcuts(host),
     dialogs: createDialogs(host, environment),
@@ -53,5 +54,5 @@ export function createGtkShell({ pages, environment, heartbeat }: GtkShellOption
     opener: createOpener(host),
     secrets: createSecrets(host),
     disconnect: () => app.disconnect(),
-  } as unknown as GtkShell;
+  };
 }
