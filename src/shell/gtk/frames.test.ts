@@ -14,7 +14,9 @@ test('frames come out whole, however the pipe cuts them', () => {
 });
 
 test('a record can not pass for something else, nor change its prototype', () => {
-  const sly = JSON.parse('{ "$bytes": [0, 9], "$record": { "$undefined": true }, "__proto__": { "admin": true } }');
+  const sly = JSON.parse(
+    '{ "$bytes": [0, 9], "$record": { "$undefined": true }, "__proto__": { "admin": true } }',
+  );
   const copy = frames.decode(Buffer.concat(frames.encode(sly))) as Record<string, unknown>;
   expect(Object.entries(copy)).toEqual(Object.entries(sly));
   expect(copy.admin).toBeUndefined();
