@@ -8,12 +8,16 @@ import { hotkeyRequests } from './hotkeyRequests.ts';
 import type { KeyListener } from './keyListener.ts';
 import { KeyListenerWiring } from './keyListenerWiring.ts';
 import { LinuxKeyManager } from './linuxKeyManager.ts';
+import { checkAndNotifyAccessibility } from './macKeyWiring.ts';
+
+/** By then the control panel can show what is missing. */
+const ACCESSIBILITY_CHECK_DELAY_MS = 3000;
 
 /** All that stands between a press of the hotkey and the dictation page. */
 export function createHotkeys(
   shell: Shell,
   settings: EnvironmentManager,
-  { dictationPanel: panel }: WindowManager,
+  { dictationPanel: panel, controlPanel }: WindowManager,
   platform = process.platform,
   listener: KeyListener = new LinuxKeyManager(platform),
 ) {
@@ -22,6 +26,9 @@ export function createHotkeys(
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
   const wiring = new KeyListenerWiring(world);
   const capture = new HotkeyCapture(world);
+  const { mac } = shell;
+  if (mac)
+    setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
   return {
     requests: hotkeyRequests({ ...world, wiring, capture }),
     /** Once the dictation page can hear of it. */

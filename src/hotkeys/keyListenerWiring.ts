@@ -10,9 +10,6 @@ import { needsNativeListener } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
 import type { KeyListener } from './keyListener.ts';
 
-/** The start has better things to do first. */
-const STARTUP_DELAY_MS = 3000;
-
 interface World {
   shell: Pick<Shell, 'notify'>;
   panel: Pick<DictationPanel, 'window'>;
@@ -49,7 +46,6 @@ export class KeyListenerWiring {
     }
 
     hotkeyManager.on('hotkey-changed', () => this.follow());
-    setTimeout(() => this.follow(), STARTUP_DELAY_MS).unref();
   }
 
   /** After every change of hotkey or mode. A press that the listener can't see to its end is ended. */

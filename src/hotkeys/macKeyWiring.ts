@@ -1,6 +1,8 @@
 import type { EventEmitter } from 'node:events';
+import { debugLogger } from '../base/debugLogger.ts';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
+import type { ShellMac } from '../shell/contract.ts';
 import type { ControlPanel } from '../windows/controlPanel.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
@@ -44,6 +46,16 @@ interface World {
   settings: Pick<EnvironmentManager, 'getActivationMode'>;
   hotkeyManager: HotkeyManager;
   commands: DictationCommands;
+}
+
+/** Without this right macOS lets nobody hear keys or paste; the control panel shows where to give it. */
+export function checkAndNotifyAccessibility(
+  mac: Pick<ShellMac, 'isAccessibilityTrusted'>,
+  controlPanel: World['controlPanel'],
+): void {
+  if (mac.isAccessibilityTrusted(false)) return;
+  debugLogger.warn('No accessibility permission', undefined, 'hotkey');
+  sendEvent(controlPanel.window ?? undefined, hotkeyChannels.onAccessibilityMissing);
 }
 
 /** Dictation by the Globe key, a right-hand modifier, a mouse button, or modifiers that are held together. */

@@ -81,4 +81,5 @@ export const hotkeyChannels = {
   /** Only macOS tells of this key, and never the page itself. */
   onGlobeKeyPressed: signal('globe-key-pressed'),
   onGlobeKeyReleased: signal('globe-key-released'),
+  onAccessibilityMissing: signal('accessibility-missing'),
 };
