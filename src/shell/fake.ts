@@ -99,9 +99,9 @@ export function createFakeShell(options: FakeOptions = {}) {
     shortcuts,
     /** The person presses a global shortcut; false when the application doesn't hold it. */
     press(accelerator: string): boolean {
-      const pressed = shortcuts.held.get(accelerator);
-      pressed?.();
-      return pressed !== undefined;
+      const name = shortcuts.find(accelerator);
+      if (name) shortcuts.held.get(name)?.();
+      return name !== undefined;
     },
     power: new EventEmitter<PowerEvents>(),
     opener: recorded(calls, 'opener', new FakeOpener()),

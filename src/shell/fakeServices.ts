@@ -7,6 +7,7 @@ import type {
   ShellTray,
   TrayOptions,
 } from './contract.ts';
+import { hostAccelerator } from './gtk/accelerator.ts';
 
 export class FakeTray
   extends EventEmitter<{ clicked: []; 'visibility-changed': [visible: boolean] }>
@@ -42,7 +43,10 @@ export class FakeTray
 }
 
 export class FakeDialogs {
-  /** The person's next answers, first come first served; without one a box gets its default and a file dialog is cancelled. */
+  /**
+   * The person's next answers, first come first served; undefined closes the dialog. Without one a box gets its
+   * default, and a file dialog is closed.
+   */
   readonly answers: (number | string | string[] | undefined)[] = [];
 
   async showMessage(box: MessageBox) {
@@ -60,8 +64,9 @@ export class FakeDialogs {
   async saveFile(_dialog: object) {
     return this.answers.shift() as string | undefined;
   }
-  #button(box: MessageBox) {
-    return (this.answers.shift() as number | undefined) ?? box.defaultButton ?? 0;
+  #button({ buttons = ['OK'], defaultButton = 0, cancelButton = buttons.length - 1 }: MessageBox) {
+    if (this.answers.length === 0) return defaultButton;
+    return (this.answers.shift() as number | undefined) ?? cancelButton;
   }
 }
 
@@ -99,19 +104,24 @@ export class FakeShortcuts {
   readonly taken = new Set<string>();
   readonly held = new Map<string, () => void>();
 
+  /** The name under which a key is held; there are several ways to write one. */
+  find = (accelerator: string) =>
+    [...this.held.keys()].find((name) => hostAccelerator(name) === hostAccelerator(accelerator));
+
   async register(accelerator: string, pressed: () => void) {
-    if (this.taken.has(accelerator)) return false;
+    if (!hostAccelerator(accelerator) || this.taken.has(accelerator)) return false;
+    this.unregister(accelerator);
     this.held.set(accelerator, pressed);
     return true;
   }
   unregister(accelerator: string) {
-    this.held.delete(accelerator);
+    this.held.delete(this.find(accelerator) ?? '');
   }
   unregisterAll() {
     this.held.clear();
   }
   isRegistered(accelerator: string) {
-    return this.held.has(accelerator);
+    return this.find(accelerator) !== undefined;
   }
 }
 

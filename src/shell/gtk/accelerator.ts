@@ -55,15 +55,16 @@ const keyNames: Record<string, string> = {
 };
 
 /**
- * The one way to write an accelerator for the desktop host: `Control+Shift+k` for "shift + CmdOrCtrl + K".
- * Undefined for what isn't one, such as modifiers alone.
+ * The one way to write an accelerator for the desktop host: `Control+Shift+k` for "shift + CmdOrCtrl + K". Two
+ * modifiers are one without a key, a single modifier is none, and undefined is the answer.
  */
 export function hostAccelerator(accelerator: string): string | undefined {
   const parts = accelerator.split('+').map((part) => part.trim().toLowerCase());
-  const key = keyName(parts.pop() ?? '');
-  const modifiers = parts.map((part) => modifierNames[part]);
-  if (!key || modifiers.includes(undefined)) return undefined;
-  return [...[...new Set(modifiers)].sort(), key].join('+');
+  const key = keyName(parts.at(-1) ?? '');
+  if (key) parts.pop();
+  const modifiers = new Set(parts.map((part) => modifierNames[part]));
+  if (modifiers.has(undefined) || (!key && modifiers.size < 2)) return undefined;
+  return [...[...modifiers].sort(), ...(key ? [key] : [])].join('+');
 }
 
 function keyName(key: string): string | undefined {

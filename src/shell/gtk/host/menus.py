@@ -47,8 +47,8 @@ class Menu:
             return True
 
         item.connect('activate', callback(choose))
-        if accelerator:
-            key, modifiers = accelerators.for_gtk(accelerator)
+        key, modifiers = accelerators.for_gtk(accelerator) if accelerator else (0, 0)
+        if key:
             item.get_child().set_accel(key, modifiers)
             if enabled:
                 self.keys.connect(key, modifiers, Gtk.AccelFlags.VISIBLE, callback(choose))

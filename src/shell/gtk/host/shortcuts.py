@@ -50,7 +50,19 @@ def _connect():
 
 
 def _find(accelerator):
-    keyval, modifiers = accelerators.parse(accelerator)
+    names = accelerator.split('+')
+    if names[-1] not in accelerators.MODIFIERS:
+        return _find_key(*accelerators.parse(accelerator))
+    # Modifiers alone: whichever is pressed last.
+    places = set()
+    for last in names:
+        others = sum(int(accelerators.MODIFIERS[name]) for name in names if name != last)
+        for side in 'LR':
+            places |= _find_key(Gdk.keyval_from_name(f'{last}_{side}'), others)
+    return places
+
+
+def _find_key(keyval, modifiers):
     keymap = Gdk.Keymap.get_for_display(Gdk.Display.get_default())
     _, keys = keymap.get_entries_for_keyval(keyval)
     # A sign on a key's second level, like +, is typed with Shift.
