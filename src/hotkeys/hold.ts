@@ -11,9 +11,17 @@ export function press(hold: Hold, now: number, cooldown = 0): Hold {
   return hold.kind === 'up' && now - hold.since >= cooldown ? { kind: 'down', since: now } : hold;
 }
 
-/** The delayed start of one press; another may have taken its place. */
+/** Another press may have taken the place of the one that a timer was set for. */
+const isStill = (hold: Hold, pressed: Hold) => hold.kind !== 'up' && hold.since === pressed.since;
+
+/** What the delayed start of a press may still do. */
 export function begin(hold: Hold, pressed: Hold): Hold {
-  return hold === pressed && hold.kind === 'down' ? { ...hold, kind: 'recording' } : hold;
+  return isStill(hold, pressed) ? { ...hold, kind: 'recording' } : hold;
+}
+
+/** A press that has lasted too long counts as released. */
+export function expire(hold: Hold, pressed: Hold, now: number): Hold {
+  return isStill(hold, pressed) ? release(hold, now) : hold;
 }
 
 export function release(hold: Hold, now: number): Hold {

@@ -2,6 +2,7 @@ import {
   begin,
   type Command,
   commandFor,
+  expire,
   type Hold,
   MIN_HOLD_DURATION_MS,
   press,
@@ -22,7 +23,6 @@ interface PressOptions {
 export class HoldToTalk {
   readonly #run: (command: Command) => void;
   #hold: Hold = UNTOUCHED;
-  #timers: NodeJS.Timeout[] = [];
 
   constructor(run: (command: Command) => void) {
     this.#run = run;
@@ -33,14 +33,15 @@ export class HoldToTalk {
     if (pressed === this.#hold) return;
     this.#hold = pressed;
     const start = () => this.#become(begin(this.#hold, pressed));
-    if (minHold > 0) this.#timers.push(setTimeout(start, minHold));
+    if (minHold > 0) setTimeout(start, minHold);
     else start();
-    if (longest) this.#timers.push(setTimeout(() => this.release(), longest));
+    if (longest) {
+      setTimeout(() => this.#become(expire(this.#hold, pressed, performance.now())), longest);
+    }
   }
 
   /** Also for whatever else ends a press: another mode, another hotkey, a machine that slept. */
   release(): void {
-    for (const timer of this.#timers.splice(0)) clearTimeout(timer);
     this.#become(release(this.#hold, performance.now()));
   }
 
