@@ -1,4 +1,5 @@
 import { lazy, Suspense, useEffect } from 'react';
+import { DictationWindow } from '../../dictation/ui/DictationWindow.tsx';
 import { AppLoadingFallback } from '../../kit/ui/AppLoadingFallback.tsx';
 import { isBeforeLastStep, shouldShowOnboarding } from './onboarding.ts';
 import { useTheme } from './useTheme.ts';
@@ -24,5 +25,5 @@ function Overlay() {
       if (isDue && isBeforeLastStep()) void globalThis.bridge?.hideWindow();
     });
   }, []);
-  return null;
+  return <DictationWindow />;
 }

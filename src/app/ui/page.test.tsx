@@ -38,7 +38,8 @@ it.each([
 
 /** Answers everything with nothing, but for the members given. */
 function stubBridge(members: object) {
-  const get = (own: object, name: string) => Reflect.get(own, name) ?? (async () => {});
+  const get = (own: object, name: string) =>
+    Reflect.get(own, name) ?? (name.startsWith('on') ? () => () => {} : async () => {});
   vi.stubGlobal('bridge', new Proxy(members, { get }));
 }
 

@@ -1,0 +1,52 @@
+import { logger } from '../../base/ui/logger.ts';
+import type { SettingValues } from '../../settings/common/settings.ts';
+
+const builtInNames = /built-in|internal|macbook|integrated/i;
+const externalNames = /bluetooth|airpods|wireless|usb|external|headset|webcam|iphone|ipad/i;
+
+/** Whether a device's label sounds like the computer's own microphone. */
+export const isBuiltInMicrophone = (label: string): boolean =>
+  builtInNames.test(label) || (/microphone/i.test(label) && !externalNames.test(label));
+
+type MicrophoneSettings = Pick<SettingValues, 'preferBuiltInMic' | 'selectedMicDeviceId'>;
+
+/** Opens the microphone that the user wants to be heard by. */
+export class Microphone {
+  /** Listing the devices takes time, so it is done once. */
+  #builtInId: string | undefined;
+
+  /** The device to open; undefined means the system's default. */
+  async choose({ preferBuiltInMic, selectedMicDeviceId }: MicrophoneSettings): Promise<string | undefined> {
+    if (!preferBuiltInMic) return selectedMicDeviceId || undefined;
+    this.#builtInId ??= await findBuiltInMicrophone();
+    return this.#builtInId;
+  }
+
+  async open(deviceId: string | undefined): Promise<MediaStream> {
+    try {
+      return await navigator.mediaDevices.getUserMedia({
+        audio: {
+          // No other microphone in its place: people would wonder which one hears them.
+          deviceId: deviceId && { exact: deviceId },
+          echoCancellation: false,
+          noiseSuppression: false,
+          autoGainControl: false,
+          channelCount: 2,
+        },
+      });
+    } catch (error) {
+      // It may be gone for good; the next start looks again.
+      this.#builtInId = undefined;
+      throw error;
+    }
+  }
+}
+
+async function findBuiltInMicrophone(): Promise<string | undefined> {
+  try {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    return devices.find(({ kind, label }) => kind === 'audioinput' && isBuiltInMicrophone(label))?.deviceId;
+  } catch (error) {
+    void logger.debug('Failed to enumerate devices for built-in mic detection', { error }, 'audio');
+  }
+}

@@ -1,0 +1,102 @@
+import { isSecureEndpoint } from '../../base/common/hostPolicy.ts';
+import type { SettingValues } from '../../settings/common/settings.ts';
+import {
+  CORVENA_TRANSCRIPTION_MODEL,
+  isBuiltInCorvenaEndpoint,
+  resolveCorvenaTranscriptionUrl,
+} from '../../speech/common/corvenaEndpoints.ts';
+
+const FILE_NAME = 'audio.wav';
+const CONTENT_TYPE = 'audio/wav';
+
+export type TranscriptionSettings = Pick<
+  SettingValues,
+  'corvenaBaseUrl' | 'remoteTranscriptionUrl' | 'preferredLanguage'
+>;
+
+export class TranscriptionError extends Error {
+  code?: 'INVALID_KEY' | 'LIMIT_REACHED' | 'SERVER_ERROR';
+  /** The translation to show in place of the message. */
+  messageKey?: string;
+}
+
+/** Where recordings go: to an address, or to the engine inside this application. */
+export function getTranscriptionEndpoint({
+  corvenaBaseUrl,
+  remoteTranscriptionUrl,
+}: Pick<TranscriptionSettings, 'corvenaBaseUrl' | 'remoteTranscriptionUrl'>): string {
+  const endpoint = resolveCorvenaTranscriptionUrl(remoteTranscriptionUrl.trim() || corvenaBaseUrl);
+  if (!isBuiltInCorvenaEndpoint(endpoint) && !isSecureEndpoint(endpoint)) {
+    throw new TranscriptionError(`Insecure Corvena transcription endpoint: ${endpoint}`);
+  }
+  return endpoint;
+}
+
+/** The part of a language tag before the region. */
+export const getBaseLanguageCode = (language: string): string | undefined =>
+  language === 'auto' ? undefined : language.split('-', 1)[0] || undefined;
+
+/** What the configured engine makes of a recording: its own text, which may be empty. */
+export async function transcribe(
+  wav: Uint8Array<ArrayBuffer>,
+  settings: TranscriptionSettings,
+): Promise<string> {
+  const endpoint = getTranscriptionEndpoint(settings);
+  const language = getBaseLanguageCode(settings.preferredLanguage);
+  return isBuiltInCorvenaEndpoint(endpoint)
+    ? await askBuiltInEngine(wav, language)
+    : await askEndpoint(endpoint, wav, language);
+}
+
+async function askBuiltInEngine(audio: Uint8Array, language: string | undefined): Promise<string> {
+  const reply = await globalThis.bridge.transcribeLocalCorvena({
+    audio,
+    model: CORVENA_TRANSCRIPTION_MODEL,
+    language,
+    fileName: FILE_NAME,
+    contentType: CONTENT_TYPE,
+  });
+  if (!reply.success) throw new TranscriptionError(reply.error || 'Local Corvena transcription failed');
+  return reply.text;
+}
+
+async function askEndpoint(
+  endpoint: string,
+  wav: Uint8Array<ArrayBuffer>,
+  language: string | undefined,
+): Promise<string> {
+  const body = new FormData();
+  body.append('file', new Blob([wav], { type: CONTENT_TYPE }), FILE_NAME);
+  body.append('model', CORVENA_TRANSCRIPTION_MODEL);
+  if (language) body.append('language', language);
+
+  const response = await fetch(endpoint, { method: 'POST', body });
+  const reply = await response.text();
+  if (!response.ok) throw refusal(response.status, reply);
+  return readText(reply);
+}
+
+function refusal(status: number, reply: string): TranscriptionError {
+  const error = new TranscriptionError(`API Error: ${status} ${reply}`);
+  if (status === 401) error.code = 'INVALID_KEY';
+  if (status >= 500) error.code = 'SERVER_ERROR';
+  if (status === 429) {
+    error.code = 'LIMIT_REACHED';
+    error.messageKey = 'hooks.audioRecording.errorDescriptions.dailyLimitReached';
+  }
+  return error;
+}
+
+function readText(reply: string): string {
+  let parsed: { text?: unknown } | null;
+  try {
+    parsed = JSON.parse(reply);
+  } catch (error) {
+    throw new TranscriptionError(`Failed to parse API response: ${(error as Error).message}`);
+  }
+  const text = parsed?.text ?? '';
+  if (parsed === null || typeof text !== 'string') {
+    throw new TranscriptionError('Failed to parse API response: no text in it');
+  }
+  return text;
+}

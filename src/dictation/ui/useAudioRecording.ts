@@ -1,0 +1,99 @@
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { logger } from '../../base/ui/logger.ts';
+import { trackTelemetryEvent } from '../../base/ui/telemetry.ts';
+import { i18n } from '../../settings/ui/i18n.ts';
+import { type MeterReading, normalizeAudioLevel, smoothAudioLevel } from './audioLevel.ts';
+import { AudioManager } from './audioManager.ts';
+import { playStartCue, playStopCue } from './cues.ts';
+import { type ActivationMode, DictationSession, type Notify } from './dictationSession.ts';
+import {
+  getRecordingErrorDescription,
+  getRecordingErrorTitle,
+  type RecordingError,
+} from './recordingErrors.ts';
+
+const LEVEL_LOG_INTERVAL_MS = 1000;
+const CANCEL_KEY = 'Escape';
+
+const idle = { isRecording: false, isProcessing: false };
+
+/** Lets the hotkey start and stop dictations as long as the view is there. `toast` shows what went wrong. */
+export function useAudioRecording(toast?: Notify) {
+  const [state, setState] = useState(idle);
+  const [audioLevel, setAudioLevel] = useState(0);
+  const recorder = useRef<AudioManager>(null);
+  const notify = useEffectEvent<Notify>((notice) => toast?.(notice));
+
+  useEffect(() => {
+    const { bridge } = globalThis;
+    if (!bridge) return;
+    const logLevel = createLevelLog();
+    const manager = new AudioManager({
+      onStateChange(next) {
+        setState(next);
+        if (!next.isRecording) setAudioLevel(0);
+      },
+      onAudioLevel(reading) {
+        logLevel(reading);
+        setAudioLevel((level) => smoothAudioLevel(level, normalizeAudioLevel(reading)));
+      },
+      onError: (error) => reportMicrophoneError(error, notify),
+    });
+    recorder.current = manager;
+
+    async function start(activationMode: ActivationMode): Promise<boolean> {
+      const hasBegun = await manager.startRecording(() => new DictationSession(activationMode, notify));
+      if (hasBegun) void playStartCue();
+      return hasBegun;
+    }
+    function stop() {
+      if (manager.stopRecording()) void playStopCue();
+    }
+    const subscriptions = [
+      bridge.onToggleDictation(() => {
+        if (manager.getState().isRecording) stop();
+        else void start('toggle');
+      }),
+      bridge.onStartDictation(async () => {
+        if (!(await start('hold'))) void bridge.hideDictationPanel();
+      }),
+      bridge.onStopDictation(stop),
+    ];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+      manager.cleanup();
+    };
+  }, []);
+
+  // The key is taken from all applications, so only while there is something to cancel. A page that died while
+  // recording left it taken: the first run gives it back.
+  const { isRecording } = state;
+  useEffect(() => {
+    if (isRecording) void globalThis.bridge?.registerCancelHotkey(CANCEL_KEY);
+    else void globalThis.bridge?.unregisterCancelHotkey();
+  }, [isRecording]);
+
+  const cancelRecording = useCallback(() => recorder.current?.cancelRecording(), []);
+  const cancelProcessing = useCallback(() => recorder.current?.cancelProcessing(), []);
+  return { ...state, audioLevel, cancelRecording, cancelProcessing };
+}
+
+function createLevelLog() {
+  let lastAt = 0;
+  return (reading: MeterReading) => {
+    if (Date.now() - lastAt <= LEVEL_LOG_INTERVAL_MS) return;
+    lastAt = Date.now();
+    void logger.info('Audio level sample', { ...reading }, 'audio');
+  };
+}
+
+function reportMicrophoneError(error: RecordingError, notify: Notify) {
+  const title = getRecordingErrorTitle(error, i18n.t);
+  void trackTelemetryEvent('error_occurred', {
+    session_id: null,
+    error_area: 'microphone',
+    error_code: error.code ?? error.title,
+    safe_message: title,
+  });
+  notify({ title, description: getRecordingErrorDescription(error, i18n.t), variant: 'destructive' });
+}
