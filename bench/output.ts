@@ -1,0 +1,29 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { ClipboardManager } from '../src/output/clipboardManager.ts';
+import { openTestShell } from '../test/shell.ts';
+
+const PASTES = 50;
+
+/** From the recognised text to the same text in an editor, as the person waits for it. */
+export default async function output() {
+  const { desktop, shell, close } = await openTestShell({});
+  const clipboardManager = new ClipboardManager(shell.clipboard, desktop.env);
+  const editor = await desktop.openEditor();
+  const times: number[] = [];
+  for (let expected = ''; times.length < PASTES; await pause(250)) {
+    expected += 'Проверка. ';
+    const start = performance.now();
+    await clipboardManager.pasteText('Проверка. ');
+    while ((await editor.text()) !== expected) await pause(1);
+    times.push(performance.now() - start);
+  }
+  editor.close();
+  await close();
+
+  times.sort((a, b) => a - b);
+  const note = 'no prescribed wait in it; the clipboard is put back 200 ms later';
+  return [
+    { name: 'paste to text in the editor, median', value: times[PASTES / 2] ?? 0, unit: 'ms', note },
+    { name: 'paste to text in the editor, worst', value: times.at(-1) ?? 0, unit: 'ms' },
+  ];
+}
