@@ -4,6 +4,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    globalSetup: 'test/temporaryFolder.ts',
     projects: [
       {
         test: {

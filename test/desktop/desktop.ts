@@ -194,9 +194,13 @@ export class Desktop implements AsyncDisposable {
     return output(command, args, this.env);
   }
 
-  /** Starts a part of the desktop itself and gives its first line, or the first that matches. */
+  /**
+   * Starts a part of the desktop itself and gives its first line, or the first that matches. Ctrl+C in a
+   * terminal must not reach it before the programs on the desktop have ended.
+   */
   #serve(command: string, args: string[], pattern?: RegExp): Promise<string> {
-    return firstLine(spawn(command, args, { env: this.env, stdio: ['ignore', 'pipe', 'ignore'] }), pattern);
+    const options = { env: this.env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] } as const;
+    return firstLine(spawn(command, args, options), pattern);
   }
 }
 
