@@ -46,6 +46,7 @@ export class HostConnection {
       cwd: import.meta.dirname,
       env: this.#environment,
       stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
+      detached: true, // Ctrl+C in a terminal is for the main process alone
     });
     const pipe = child.stdio[3] as Duplex;
     this.#pipe = pipe;
