@@ -41,6 +41,7 @@ const desktopPackages = `
   x11-utils
   xfce4-panel
   xfwm4
+  xterm
   xvfb
 `;
 

@@ -199,8 +199,8 @@ export class Desktop implements AsyncDisposable {
    * terminal must not reach it before the programs on the desktop have ended.
    */
   #serve(command: string, args: string[], pattern?: RegExp): Promise<string> {
-    const options = { env: this.env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] } as const;
-    return firstLine(spawn(command, args, options), pattern);
+    const part = spawn(command, args, { env: this.env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+    return firstLine(part, pattern);
   }
 }
 
