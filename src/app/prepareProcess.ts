@@ -21,7 +21,7 @@ export function prepareProcess(app: ShellApp, env = process.env, platform = proc
   if (platform === 'linux') {
     // Desktop portals remember permissions by this name.
     app.setDesktopFileName('halvora.desktop');
-    if (needsX11(env)) env.GDK_BACKEND = 'x11';
+    if (needsX11(env)) env.GDK_BACKEND ??= 'x11,*'; // where there is no X11 side, better Wayland than nothing
   }
 }
 
