@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { debugLogger } from '../../base/debugLogger.ts';
-import type { FileDialog, MessageBox, ShellDialogs } from '../contract.ts';
+import type { FileDialog, MessageBox, ShellDialogs, ShellWindow } from '../contract.ts';
 import type { HostConnection } from './hostConnection.ts';
 
 export function createDialogs(host: HostConnection, environment = process.env): ShellDialogs {
@@ -9,10 +9,10 @@ export function createDialogs(host: HostConnection, environment = process.env): 
     dialog: FileDialog & Record<string, unknown>,
   ) => {
     const { parent, filters = [], ...rest } = dialog;
-    return await host.call<string[]>('dialogs.chooseFiles', { ...rest, kind, parent: parent?.id, filters });
+    return await host.call<string[]>('dialogs.chooseFiles', { ...rest, kind, parent: idOf(parent), filters });
   };
   return {
-    showMessage: (box) => host.call('dialogs.showMessage', { box: complete(box), parent: box.parent?.id }),
+    showMessage: (box) => host.call('dialogs.showMessage', { box: complete(box), parent: idOf(box.parent) }),
 
     // The host may be dead, and this process is: a program of its own shows the box.
     showMessageAndWait(box) {
@@ -37,6 +37,9 @@ export function createDialogs(host: HostConnection, environment = process.env): 
     saveFile: async (dialog) => (await chooseFiles('save', { ...dialog }))[0],
   };
 }
+
+/** A window may be gone by the time there is something to say. */
+const idOf = (window?: ShellWindow) => (window?.isDestroyed() ? undefined : window?.id);
 
 function complete({ parent: _, ...box }: MessageBox) {
   const buttons = box.buttons ?? ['OK'];

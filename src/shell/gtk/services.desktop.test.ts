@@ -30,6 +30,8 @@ serviceCases(async ({ hasKeyring }) => {
 
 const PAGE = `<!doctype html><title>Page</title><textarea autofocus>text</textarea><script>
   addEventListener('keydown', (event) => event.ctrlKey && event.key === 'k' && event.preventDefault());
+  let clicks = 0;
+  addEventListener('click', () => clicks++);
 </script>`;
 const ICON = join(import.meta.dirname, '../../../resources/icons/tray.png');
 
@@ -72,11 +74,13 @@ test('other programs read our clipboard, and we read theirs', async () => {
   expect(paste('-t', 'image/png').equals(image)).toBe(true);
 
   copy('von außen');
-  expect([await clipboard.readText(), await clipboard.readHtml()]).toEqual(['von außen', '']);
+  await expect.poll(() => clipboard.readText()).toBe('von außen'); // xclip ends before it has the clipboard
+  expect(await clipboard.readHtml()).toBe('');
   copy(Buffer.from('\ufeff<i>ж</i>', 'utf16le'), '-t', 'text/html');
-  expect(await clipboard.readHtml()).toBe('<i>ж</i>');
+  await expect.poll(() => clipboard.readHtml()).toBe('<i>ж</i>');
   copy(readFileSync(ICON), '-t', 'image/png');
-  expect(Buffer.from((await clipboard.readImage()) ?? []).equals(readFileSync(ICON))).toBe(true);
+  const readImage = async () => Buffer.from((await clipboard.readImage()) ?? []);
+  await expect.poll(async () => (await readImage()).equals(readFileSync(ICON))).toBe(true);
 });
 
 test('a held key is one press, whatever the lock keys and the layout say', async () => {
@@ -170,6 +174,25 @@ test('what was set up is there again after the host has died', async () => {
   window.destroy();
 });
 
+test('a dialog keeps the person from its parent, and from no other window', async () => {
+  const { shell, desktop } = stage;
+  const size = { width: 100, height: 100, frame: false };
+  const windows = [0, 200].map((x) => shell.windows.create({ ...size, x, y: 0 }));
+  const clicks = () => Promise.all(windows.map(({ page }) => page.run('clicks')));
+  for (const { page } of windows) await page.load();
+  const answer = shell.dialogs.showMessage({ title: 'Ask', message: 'Really?', parent: windows[0] });
+  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Ask');
+  for (const x of [50, 250]) {
+    await desktop.mouse.move(x, 50);
+    await desktop.mouse.click();
+  }
+  await expect.poll(clicks).toEqual([0, 1]);
+  run('xdotool', ['search', '--name', '^Ask$', 'windowactivate', '--sync']);
+  await desktop.keys.tap('Escape');
+  expect(await answer).toBe(0);
+  for (const window of windows) window.destroy();
+});
+
 test('a dialog stops nothing else, and offers the files that were asked for', async () => {
   const { shell, desktop } = stage;
   const folder = join(desktop.home, 'recordings');
@@ -206,6 +229,7 @@ test('a tray icon is one when a panel shows it, and takes clicks and choices', a
   const { shell, desktop } = stage;
   const seen: string[] = [];
   const menu: MenuItem[] = [{ kind: 'action', label: 'Quit_now', run: () => seen.push('quit') }];
+  (await shell.createTray({ icon: ICON, tooltip: 'Gone', menu: [] })).destroy();
   const tray = await shell.createTray({ icon: ICON, tooltip: 'Vorlen', menu });
   tray.on('clicked', () => seen.push('clicked'));
   expect(tray.isVisibleToPeople()).toBe(false);

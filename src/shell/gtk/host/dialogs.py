@@ -31,7 +31,11 @@ ACTIONS = {
 
 def _message_box(kind, message, buttons, defaultButton, title='', detail='', parent=None, **_):
     dialog = Gtk.MessageDialog(
-        transient_for=parent, modal=True, message_type=ICONS[kind], text=message, secondary_text=detail or None, title=title
+        transient_for=parent,
+        message_type=ICONS[kind],
+        title=title,
+        text=message,
+        secondary_text=detail or None,
     )
     for number, label in enumerate(buttons):
         dialog.add_button(label, number)
@@ -56,6 +60,13 @@ def _present(dialog, respond):
         respond(response)
         dialog.destroy()
 
+    parent = dialog.get_transient_for()
+    if parent:
+        # GTK would keep the person from all our windows; in a group with its parent, the dialog holds only that.
+        group = Gtk.WindowGroup()
+        group.add_window(parent)
+        group.add_window(dialog)
+        dialog.set_modal(True)
     dialog.connect('response', callback(answered))
     dialog.present()
 
@@ -72,7 +83,7 @@ def show_message(box, parent=None):
 def choose_files(kind, filters, title=None, startIn=None, suggestedName=None, several=False, parent=None):
     answer = Later()
     action, accept = ACTIONS[kind]
-    dialog = Gtk.FileChooserDialog(title=title, action=action, transient_for=_window(parent), modal=True)
+    dialog = Gtk.FileChooserDialog(title=title, action=action, transient_for=_window(parent))
     dialog.add_buttons('gtk-cancel', Gtk.ResponseType.CANCEL, accept, Gtk.ResponseType.ACCEPT)
     dialog.set_default_response(Gtk.ResponseType.ACCEPT)
     dialog.set_select_multiple(several)
@@ -84,8 +95,11 @@ def choose_files(kind, filters, title=None, startIn=None, suggestedName=None, se
     for description in filters:
         dialog.add_filter(_filter(**description))
 
-    # The list of files is filled also after a cancel.
-    _present(dialog, lambda response: answer.give(dialog.get_filenames() if response == Gtk.ResponseType.ACCEPT else []))
+    def respond(response):
+        # The list of files is filled also after a cancel.
+        answer.give(dialog.get_filenames() if response == Gtk.ResponseType.ACCEPT else [])
+
+    _present(dialog, respond)
     return answer
 
 

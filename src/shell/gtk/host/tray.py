@@ -39,7 +39,6 @@ _tray = None
 class Tray:
     def __init__(self):
         self.session = bus.connect()
-        self.menu = Dbusmenu.Server.new(MENU_PATH)
         self.properties = {
             'Category': GLib.Variant('s', 'ApplicationStatus'),
             'Id': GLib.Variant('s', GLib.get_prgname()),
@@ -87,7 +86,7 @@ class Tray:
         if menu is not None:
             root = Dbusmenu.Menuitem()
             _fill(root, menu)
-            self.menu.set_root(root)
+            _menu_server().set_root(root)
 
     def _announce(self, signal):
         if self.item:
@@ -118,6 +117,12 @@ class Tray:
     def _tell(self, visible):
         self.is_visible.give(visible)
         emit('tray.visible', visible=visible)
+
+
+@functools.cache
+def _menu_server():
+    """One for all icons that come and go: its place on the bus is free again only when Python pleases."""
+    return Dbusmenu.Server.new(MENU_PATH)
 
 
 def _pixels(file):
