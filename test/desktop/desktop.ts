@@ -85,30 +85,30 @@ export class Desktop implements AsyncDisposable {
   }
 
   /** Called by `startDesktop`. */
-  async open() {
-    const sound = this.#run('pulseaudio', [
-      '-n',
-      '-F',
-      beside('sound.pa'),
-      '--daemonize',
-      '--exit-idle-time=-1',
+  async open(): Promise<void> {
+    await Promise.all([
+      this.#run('pulseaudio', ['-nF', beside('sound.pa'), '--daemonize', '--exit-idle-time=-1']),
+      this.#openScreen(),
     ]);
+  }
+
+  async #openScreen(): Promise<void> {
     const screen = ['-screen', '0', this.#size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
     this.env.DISPLAY = `:${await this.#serve('Xvfb', screen)}`;
-    const bus = [
-      '--session',
-      '--nofork',
-      '--print-address',
-      `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`,
-    ];
-    this.env.DBUS_SESSION_BUS_ADDRESS = await this.#serve('dbus-daemon', bus);
-    this.#serve('xfwm4', ['--compositor=on', '--vblank=off']).catch(() => {});
-    // The window manager sets this property when all else is done.
-    const ready = async () => (await this.#run('xprop', ['-root', '_NET_SUPPORTED'])).includes(' = ');
-    for (const end = Date.now() + 30_000; !(await ready()); await setTimeout(15)) {
+    const address = `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`;
+    const bus = await this.#serve('dbus-daemon', ['--session', '--nofork', '--print-address', address]);
+    this.env.DBUS_SESSION_BUS_ADDRESS = bus;
+    const windowManager = this.#serve('xfwm4', ['--compositor=on', '--vblank=off']);
+    await Promise.race([windowManager, this.#windowManagerIsReady()]);
+  }
+
+  /** It sets this property when all else is done. */
+  async #windowManagerIsReady(): Promise<void> {
+    const end = Date.now() + 30_000;
+    while (!(await this.#run('xprop', ['-root', '_NET_SUPPORTED'])).includes(' = ')) {
       if (Date.now() > end) throw new Error('the window manager does not start');
+      await setTimeout(15);
     }
-    await sound;
   }
 
   /** Starts a program in the desktop; it is ended with the desktop. */
