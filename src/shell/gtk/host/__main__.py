@@ -14,7 +14,7 @@ gi.require_version('Secret', '1')
 
 from gi.repository import Gdk  # noqa: E402
 
-Gdk.set_allowed_backends('x11')  # Wayland lets nobody place a window or keep it on top
+Gdk.set_allowed_backends('x11,*')  # Wayland lets nobody place a window or keep it on top
 
 from gi.repository import Gtk  # noqa: E402
 

@@ -130,9 +130,14 @@ class Window(Gtk.Window):
     def take_focus(self):
         """The window manager gives it only to a window that it has shown already."""
         self.wants_focus = not self.is_on_screen
-        if self.is_on_screen:
+        if not self.is_on_screen:
+            return
+        window = self.get_window()
+        if isinstance(window, GdkX11.X11Window):
             # With an older time it is refused where somebody types in another window.
-            self.present_with_time(GdkX11.x11_get_server_time(self.get_window()))
+            self.present_with_time(GdkX11.x11_get_server_time(window))
+        else:
+            self.present()
 
     def remap(self, change=lambda: None):
         """Takes the window off the screen for a moment: the focus goes to the window that had it before."""
