@@ -32,45 +32,56 @@ export default async function speech() {
 
   const client = new OnnxWorkerClient();
   await client.request('corvena.load', paths);
-  const whole = await median(() => client.request('corvena.transcribe', { pcmBuffer: bytesOf(samples) }));
-  await client.stop();
-
   const encoder = await openOnnxEncoder(paths.encoderPath);
   const decoder = await openSession(paths.decoderPath, SMALL_MODEL_THREADS);
   const joiner = await openSession(paths.joinerPath, SMALL_MODEL_THREADS);
   const { blank } = await loadCorvenaVocab(paths.vocabPath);
-  const features = computeCorvenaFeatures(samples);
-  const encoded = await encoder.encode(features);
-  const tokens = await decodeGreedily(decoder, joiner, encoded, blank);
 
-  const featuresTime = await median(() => computeCorvenaFeatures(samples));
-  const encoderTime = await median(() => encoder.encode(features));
-  const decoderTime = await median(() => decodeGreedily(decoder, joiner, encoded, blank));
-  // A decoder run for each token and one before the first; a joiner run for each token and each frame.
-  const decoderFloor = await median(() => runBare(decoder, tokens.length + 1));
-  const joinerFloor = await median(() => runBare(joiner, tokens.length + encoded.length));
-  const floor = encoderTime + decoderFloor + joinerFloor;
+  const whole = new Stopwatch();
+  const features = new Stopwatch();
+  const encoding = new Stopwatch();
+  const decoding = new Stopwatch();
+  const bareDecoding = new Stopwatch();
+  for (let round = 0; round < ROUNDS; round++) {
+    await whole.time(() => client.request('corvena.transcribe', { pcmBuffer: bytesOf(samples) }));
+    const heard = await features.time(() => computeCorvenaFeatures(samples));
+    const encoded = await encoding.time(() => encoder.encode(heard));
+    const tokens = await decoding.time(() => decodeGreedily(decoder, joiner, encoded, blank));
+    await bareDecoding.time(async () => {
+      // A decoder run for each token and one before the first; a joiner run for each token and each frame.
+      await runBare(decoder, tokens.length + 1);
+      await runBare(joiner, tokens.length + encoded.length);
+    });
+  }
+  await client.stop();
 
+  const rest = whole.median - features.median - encoding.median - decoding.median;
+  const floor = encoding.median + bareDecoding.median;
   const ms = (name: string, value: number) => ({ name: `speech, 25 s clip: ${name}`, value, unit: 'ms' });
   return [
-    ms('features', featuresTime),
-    ms('encoder', encoderTime),
-    ms('decoder', decoderTime),
-    ms('the rest (to the worker and back)', whole - featuresTime - encoderTime - decoderTime),
-    ms('whole', whole),
+    ms('features', features.median),
+    ms('encoder', encoding.median),
+    ms('decoder', decoding.median),
+    ms('the rest (to the worker and back)', rest),
+    ms('whole', whole.median),
     ms('floor: the same model runs, bare', floor),
-    { name: 'speech, 25 s clip: whole, part of real time', value: whole / SECONDS / 10, unit: '%' },
+    { name: 'speech, 25 s clip: whole, part of real time', value: whole.median / SECONDS / 10, unit: '%' },
   ];
 }
 
-async function median(work: () => unknown): Promise<number> {
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
+class Stopwatch {
+  readonly #times: number[] = [];
+
+  async time<T>(work: () => T | Promise<T>): Promise<T> {
     const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
+    const result = await work();
+    this.#times.push(performance.now() - start);
+    return result;
   }
-  return times.sort((a, b) => a - b)[ROUNDS >> 1] as number;
+
+  get median(): number {
+    return this.#times.toSorted((a, b) => a - b)[this.#times.length >> 1] as number;
+  }
 }
 
 /** Runs a graph again and again on zeros. */

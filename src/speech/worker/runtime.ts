@@ -26,5 +26,7 @@ export async function openSession(modelPath: string, threads = intraOpNumThreads
     executionMode: 'sequential',
     // An arena would keep the memory of the longest recording for good; without it runs take as long.
     enableCpuMemArena: false,
+    // Idle threads would keep their processors busy all through the decoding, which needs only one.
+    extra: { session: { intra_op: { allow_spinning: '0' } } },
   });
 }

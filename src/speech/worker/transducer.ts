@@ -14,6 +14,13 @@ export interface Encoded {
   length: number;
 }
 
+/** What was written so far, as the decoder tells it to the joiner, and the decoder's own state. */
+interface Context {
+  dec: Tensor;
+  h: Tensor;
+  c: Tensor;
+}
+
 /**
  * Greedy transducer decoding: at each frame the joiner weighs the sound against what was written so far, and
  * names the next token or, with the blank, asks for the next frame.
@@ -25,35 +32,26 @@ export async function decodeGreedily(
   blank: number,
 ): Promise<number[]> {
   const { Tensor } = await onnxRuntime();
-  const vector = () =>
-    new Tensor('float32', new Float32Array(CORVENA_PRED_HIDDEN), [1, 1, CORVENA_PRED_HIDDEN]);
+  /** Reads one more token. The decoder runs for these only: a blank would change nothing that it says. */
+  async function read(token: number, { h, c }: Omit<Context, 'dec'>): Promise<Context> {
+    const x = new Tensor('int64', [BigInt(token)], [1, 1]);
+    const outputs = await decoder.run({ x, 'h.1': h, 'c.1': c });
+    return { dec: outputs.dec!.reshape([1, CORVENA_PRED_HIDDEN, 1]), h: outputs.h!, c: outputs.c! };
+  }
+
   const tokens: number[] = [];
   const frame = new Float32Array(width);
   const enc = new Tensor('float32', frame, [1, width, 1]);
-  const context = vector();
-  const dec = context.reshape([1, CORVENA_PRED_HIDDEN, 1]);
-  // The models write into these again and again: thousands of small results would otherwise pile up.
-  let state = { h: vector(), c: vector() };
-  let nextState = { h: vector(), c: vector() };
-  let scores: Tensor | null = null;
-  // Only a new token changes what the decoder says, so it runs once for each.
-  let isCurrent = false;
-
+  const zeros = new Tensor('float32', new Float32Array(CORVENA_PRED_HIDDEN), [1, 1, CORVENA_PRED_HIDDEN]);
+  let context = await read(blank, { h: zeros, c: zeros });
   for (let t = 0; t < length; t++) {
     for (let d = 0; d < width; d++) frame[d] = values[d * frames + t]!;
     for (let emitted = 0; emitted < CORVENA_MAX_TOKENS_PER_STEP; emitted++) {
-      if (!isCurrent) {
-        const x = new Tensor('int64', [BigInt(tokens.at(-1) ?? blank)], [1, 1]);
-        await decoder.run({ x, 'h.1': state.h, 'c.1': state.c }, { dec: context, ...nextState });
-        isCurrent = true;
-      }
-      const { joint } = await joiner.run({ enc, dec }, { joint: scores });
-      scores = joint as Tensor;
-      const token = corvenaArgmax(scores.data as Float32Array);
+      const { joint } = await joiner.run({ enc, dec: context.dec });
+      const token = corvenaArgmax(joint!.data as Float32Array);
       if (token === blank) break;
       tokens.push(token);
-      [state, nextState] = [nextState, state];
-      isCurrent = false;
+      context = await read(token, context);
     }
   }
   return tokens;
