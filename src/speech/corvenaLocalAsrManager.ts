@@ -5,7 +5,6 @@ import { debugLogger } from '../base/debugLogger.ts';
 import { findAvailablePort } from '../base/ports.ts';
 import { resolveBinaryPath } from '../base/processUtils.ts';
 import type { ShellApp } from '../shell/contract.ts';
-import { type AneSearch, resolveAneEncoder } from './aneEncoder.ts';
 import {
   type ChunkDescription,
   MAX_TRANSCRIPTION_CHUNK_SAMPLES,
@@ -14,11 +13,12 @@ import {
 } from './chunkedRecognition.ts';
 import { BUILT_IN_CORVENA_API_BASE, CORVENA_TRANSCRIPTION_MODEL } from './common/corvenaEndpoints.ts';
 import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
-import { decodeWithFfmpeg } from './decodeAudio.ts';
+import { decodeWithFfmpeg } from './decodeWithFfmpeg.ts';
 import { createHttpBridge, MAX_REQUEST_BYTES } from './developerHttpBridge.ts';
 import { prebuiltFfmpeg } from './ffmpegUtils.ts';
 import { ModelFiles } from './modelFiles.ts';
 import { type OnnxWorkerClient, onnxWorkerClient, type WorkerModel } from './onnxWorkerClient.ts';
+import { type AneSearch, resolveAneEncoder } from './resolveAneEncoder.ts';
 import { TARGET_SAMPLE_RATE, tryDecodeWav } from './wavReader.ts';
 
 const HOST = '127.0.0.1';
@@ -63,7 +63,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
   readonly #httpBridgeEnabled: boolean;
 
   #state = STOPPED;
-  /** Recordings go to the worker; while it comes back from a crash, it answers why it can't serve them yet. */
+  /** The model was loaded. While the worker comes back from a crash this stays, and its client refuses recordings. */
   #ready = false;
   #startup: Promise<void> | null = null;
   #server: Server | null = null;
@@ -174,7 +174,6 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     this.#port = await findAvailablePort(PORT_RANGE_START, PORT_RANGE_END);
     const server = createHttpBridge({
       getStatus: () => this.getStatus(),
-      isReady: () => this.#ready,
       recognise: (audio) => this.#recognise(audio),
     });
     server.listen(this.#port, HOST);
@@ -238,7 +237,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     const ifLoaded = (model: WorkerModel, follow: () => void) => {
       if (model === 'corvena' && this.#ready) follow();
     };
-    this.#worker.on('lost', (model) => ifLoaded(model, () => this.#showLoading('loading model again')));
+    this.#worker.on('lost', (model) => ifLoaded(model, () => this.#showLoading('worker restarting')));
     this.#worker.on('restored', (model) => ifLoaded(model, () => this.#showReady()));
     this.#worker.on('abandoned', (model, reason) => ifLoaded(model, () => this.#showFailure(reason)));
   }
@@ -246,13 +245,9 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
   async #recognise(audio: Uint8Array): Promise<Recognition> {
     const pcm = tryDecodeWav(audio) ?? (await this.#decodeWithFfmpeg(audio));
     const startedAt = performance.now();
-    const result = await transcribePcmInChunks(
-      pcm,
-      (chunk, place) => this.#requestCorvenaChunk(chunk, place),
-      {
-        maxChunkSamples: this.#maxChunkSamples,
-      },
-    );
+    const requestChunk = this.#requestCorvenaChunk.bind(this);
+    const maxChunkSamples = this.#maxChunkSamples;
+    const result = await transcribePcmInChunks(pcm, requestChunk, { maxChunkSamples });
     debugLogger.info('Corvena transcription chunks combined', {
       chunksTotal: result.chunksTotal,
       textLength: result.text.length,

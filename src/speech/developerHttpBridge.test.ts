@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
 import { createHttpBridge, parseMultipart } from './developerHttpBridge.ts';
 
-const status = { healthStatus: 'loading', healthDetail: 'loading model', modelName: 'a-model' };
+const status = (healthStatus: string, healthDetail: string | null) =>
+  ({ healthStatus, healthDetail, modelName: 'a-model' }) as CorvenaSidecarStatus;
 const engine = {
-  getStatus: () => status as CorvenaSidecarStatus,
-  isReady: vi.fn(() => true),
+  getStatus: vi.fn(() => status('ok', null)),
   recognise: vi.fn(async (audio: Uint8Array) => ({ text: `heard ${Buffer.from(audio)}` })),
 };
 
@@ -42,7 +42,7 @@ test.each([
   ['/v1/audio/transcriptions', 'POST', 200, { text: 'heard \r\n\r\nsound--\r\n' }],
   ['/anything/audio/translations/', 'POST', 200, { text: 'heard \r\n\r\nsound--\r\n' }],
   ['/v1/audio/transcriptions?lang=ru', 'POST', 404, { error: { message: 'not found' } }],
-  ['/health?x=1', 'GET', 200, { status: 'loading', detail: 'loading model', model: 'a-model' }],
+  ['/health?x=1', 'GET', 200, { status: 'ok', model: 'a-model' }],
   ['/v1/health', 'GET', 404, { error: { message: 'not found' } }],
 ])('%s', async (target, method, code, body) => {
   const response = await ask(target, { method, body: method === 'POST' ? recording : null });
@@ -59,8 +59,11 @@ test('says what is wrong with a request, and goes on', async () => {
   expect(await transcribe(form({ file: new Blob([]) }))).toEqual(refusal(400, 'missing audio file field'));
   engine.recognise.mockRejectedValueOnce(new Error('ONNX worker crashed'));
   expect(await transcribe(recording)).toEqual(refusal(500, 'ONNX worker crashed'));
-  engine.isReady.mockReturnValueOnce(false);
+  engine.getStatus.mockReturnValueOnce(status('loading', 'loading model'));
   expect(await transcribe(recording)).toEqual(refusal(503, 'model not ready (loading: loading model)'));
+  engine.getStatus.mockReturnValueOnce(status('loading', 'loading model'));
+  const health = { status: 'loading', detail: 'loading model', model: 'a-model' };
+  expect(await answerOf(await ask('/health'))).toEqual([200, health]);
   expect(await transcribe(recording)).toEqual([200, { text: 'heard \r\n\r\nsound--\r\n' }]);
 });
 

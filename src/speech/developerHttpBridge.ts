@@ -5,7 +5,6 @@ import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
 /** What the bridge needs of the speech engine. */
 export interface Engine {
   getStatus(): CorvenaSidecarStatus;
-  isReady(): boolean;
   recognise(audio: Uint8Array): Promise<{ text: string }>;
 }
 
@@ -75,8 +74,8 @@ async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buf
 }
 
 async function transcribe(request: IncomingMessage, engine: Engine, maxBytes: number) {
-  if (!engine.isReady()) {
-    const { healthStatus, healthDetail } = engine.getStatus();
+  const { healthStatus, healthDetail } = engine.getStatus();
+  if (healthStatus !== 'ok') {
     throw new RequestError(503, `model not ready (${healthStatus}: ${healthDetail ?? ''})`);
   }
   const body = await readBody(request, maxBytes);

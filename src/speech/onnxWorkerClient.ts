@@ -164,8 +164,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
       } catch (error) {
         // After one more crash the next worker tries again.
         if (error instanceof WorkerCrashedError) return;
-        this.#loads.delete(method);
-        this.emit('abandoned', modelOf(method), error as Error);
+        this.#abandon(method, error as Error);
       }
     });
     this.#reloading = Promise.all(reloads);
@@ -221,18 +220,17 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
     this.#child = null;
     const crash = new WorkerCrashedError();
     for (const id of this.#pending.keys()) this.#take(id)?.reject(crash);
-    if (this.#shuttingDown) return;
-    for (const method of this.#loads.keys()) this.emit('lost', modelOf(method));
-    if (code !== 0) this.#afterCrash();
+    if (code !== 0 && !this.#shuttingDown) this.#afterCrash();
   }
 
   #afterCrash(): void {
+    for (const method of this.#loads.keys()) this.emit('lost', modelOf(method));
     this.#crashCount++;
     const crashCount = this.#crashCount;
     if (crashCount > MAX_RESPAWN_ATTEMPTS) {
       this.#gaveUp = true;
       debugLogger.error('onnx worker giving up', { crashCount });
-      this.#abandonModels(new WorkerCrashedError('worker unavailable'));
+      this.#abandonAll(new WorkerCrashedError('worker unavailable'));
       return;
     }
     const delayMs = RESPAWN_BACKOFF_MS[crashCount - 1];
@@ -241,13 +239,18 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
       this.#respawnTimer = null;
       this.#start().catch((error: Error) => {
         debugLogger.error('onnx worker respawn failed', { error: error.message });
-        this.#abandonModels(error);
+        this.#abandonAll(error);
       });
     }, delayMs);
   }
 
-  #abandonModels(reason: Error): void {
-    for (const method of this.#loads.keys()) this.emit('abandoned', modelOf(method), reason);
+  #abandonAll(reason: Error): void {
+    for (const method of this.#loads.keys()) this.#abandon(method, reason);
+  }
+
+  #abandon(method: LoadMethod, reason: Error): void {
+    this.#loads.delete(method);
+    this.emit('abandoned', modelOf(method), reason);
   }
 }
 

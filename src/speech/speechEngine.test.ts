@@ -48,6 +48,13 @@ const recode = (name: string, ...args: string[]) =>
     'pipe:1',
   ]);
 
+async function transcribeOverHttp(audio: Buffer): Promise<[status: number, answer: unknown]> {
+  const body = new FormData();
+  body.set('file', new Blob([new Uint8Array(audio)]), 'sentence');
+  const response = await fetch(`${engine.getApiBaseUrl()}/audio/transcriptions`, { method: 'POST', body });
+  return [response.status, await response.json()];
+}
+
 test.each([
   ['WAV, 16 kHz mono', ['-f', 'wav']],
   ['WAV, 48 kHz stereo', ['-f', 'wav', '-ar', '48000', '-ac', '2']],
@@ -56,13 +63,8 @@ test.each([
   ['OGG, 48 kHz mono', ['-f', 'ogg', '-c:a', 'libopus', '-ar', '48000']],
   ['WebM, 48 kHz stereo', ['-f', 'webm', '-ar', '48000', '-ac', '2']],
 ])('answers what was said over HTTP: %s', async (_format, args) => {
-  const form = new FormData();
-  form.set('file', new Blob([recode('07.wav', ...args)]), 'sentence');
-  const response = await fetch(`${engine.getApiBaseUrl()}/audio/transcriptions`, {
-    method: 'POST',
-    body: form,
-  });
-  expect(await response.json()).toEqual({ text: expected.get('07.wav') });
+  const answer = await transcribeOverHttp(recode('07.wav', ...args));
+  expect(answer).toEqual([200, { text: expected.get('07.wav') }]);
 });
 
 test('reads an M4A file that keeps its index at the end', async () => {
@@ -107,6 +109,8 @@ test('comes back after its worker was killed in the middle of a recognition', as
   await expect(broken).rejects.toThrow('ONNX worker crashed');
   expect(engine.getStatus().healthStatus).toBe('loading');
   await expect(engine.transcribeAudioBuffer(sample('05.wav'))).rejects.toThrow('worker restarting');
+  const message = 'model not ready (loading: worker restarting)';
+  expect(await transcribeOverHttp(sample('05.wav'))).toEqual([503, { error: { message } }]);
 
   await vi.waitFor(() => expect(engine.getStatus().healthStatus).toBe('ok'), { timeout: 15_000 });
   expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));

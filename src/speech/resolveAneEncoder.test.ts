@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { resolveAneEncoder } from './aneEncoder.ts';
+import { resolveAneEncoder } from './resolveAneEncoder.ts';
 
 test('uses the CoreML encoder where its model and helper are', () => {
   const resources = mkdtempSync(join(tmpdir(), 'vorlen-ane-'));
