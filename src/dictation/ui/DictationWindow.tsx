@@ -1,12 +1,16 @@
 import { useEffect, useSyncExternalStore } from 'react';
+import { DictationCapsule } from './capsule/DictationCapsule.tsx';
+import { prepareCapsule } from './capsule/prepareCapsule.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 import './dictationWindow.css';
 
 /** The overlay: runs the dictations, and is seen only while there is one. */
 export function DictationWindow() {
-  const { isRecording, isProcessing, cancelRecording } = useAudioRecording();
+  const { isRecording, isProcessing, audioLevel, cancelRecording } = useAudioRecording();
   const isCapsuleHidden = useSyncExternalStore(followStorage, isCapsuleHiddenByUser);
   const isShown = (isRecording || isProcessing) && !isCapsuleHidden;
+
+  useEffect(prepareCapsule, []);
 
   useEffect(() => {
     const { bridge } = globalThis;
@@ -28,7 +32,9 @@ export function DictationWindow() {
 
   return (
     <main className="dictation-window">
-      {isShown && <span className={`dictation-mark ${isProcessing ? 'transcribing' : 'listening'}`} />}
+      {isShown && (
+        <DictationCapsule phase={isProcessing ? 'transcribing' : 'listening'} audioLevel={audioLevel} />
+      )}
     </main>
   );
 }

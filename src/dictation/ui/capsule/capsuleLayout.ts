@@ -15,8 +15,9 @@ export interface CapsuleLayout {
   /** Where the wave and the dots land in the canvas. */
   effectOrigin: Pair;
   effectSize: Pair;
+  glassSize: Pair;
   panelOrigin: Pair;
-  /** With the margin on each side. */
+  /** The glass with a margin on each side. */
   panelSize: Pair;
   margin: number;
   materialScale: number;
@@ -29,8 +30,6 @@ export interface CapsuleCanvas {
   height: number;
   /** Device pixels in a CSS pixel. */
   dpr: number;
-  /** How far the capsule lies from the middle. */
-  panelOffset: Readonly<Pair>;
 }
 
 const clamp01 = (value: number) => Math.min(Math.max(value, 0), 1);
@@ -38,7 +37,7 @@ const mix = (from: number, to: number, share: number) => from + (to - from) * sh
 
 /** Where the capsule lies in its canvas: a pill for the wave, a circle for the dots, a card for an answer. */
 export function capsuleLayout(
-  { width, height, dpr, panelOffset }: CapsuleCanvas,
+  { width, height, dpr }: CapsuleCanvas,
   surface: CapsuleSurface,
   { expanded, answer }: CapsuleSizes,
 ): CapsuleLayout {
@@ -52,10 +51,7 @@ export function capsuleLayout(
   const innerWidth = mix(restWidth, answerWidth, surface.answer) * growth;
   const innerHeight = mix(expanded.height, answer.height, surface.answer) * dpr * growth;
 
-  const centered = (size: Readonly<Pair>): Pair => [
-    (width - size[0]) / 2 + panelOffset[0],
-    (height - size[1]) / 2 + panelOffset[1],
-  ];
+  const centered = (size: Pair): Pair => [(width - size[0]) / 2, (height - size[1]) / 2];
   const panelSize: Pair = [innerWidth + 2 * margin, innerHeight + 2 * margin];
   const effectSize: Pair = [
     Math.max(1, Math.round(innerWidth * EFFECT_OVERSIZE)),
@@ -64,6 +60,7 @@ export function capsuleLayout(
   return {
     effectOrigin: centered(effectSize),
     effectSize,
+    glassSize: [innerWidth, innerHeight],
     panelOrigin: centered(panelSize),
     panelSize,
     margin,

@@ -67,7 +67,7 @@ export class CapsulePasses {
     const layout = capsuleLayout(frame.canvas, frame.motion.surface, frame.motion.sizes);
     this.#effect = fitRenderTarget(this.#gl, this.#effect, ...layout.effectSize);
     this.#scene = fitRenderTarget(this.#gl, this.#scene, width, height);
-    this.#drawEffect(this.#effect, frame);
+    this.#drawEffect(this.#effect, layout, frame);
     this.#drawScene(this.#scene, this.#effect, layout);
     this.#drawGlass(this.#scene, layout, frame);
   }
@@ -81,7 +81,11 @@ export class CapsulePasses {
     gl.deleteVertexArray(this.#vertexArray);
   }
 
-  #drawEffect(target: RenderTarget, { motion, bands, time, brightness, waveAppearance }: CapsuleFrame): void {
+  #drawEffect(
+    target: RenderTarget,
+    layout: CapsuleLayout,
+    { motion, bands, time, brightness, waveAppearance }: CapsuleFrame,
+  ): void {
     const { surface, progress } = motion;
     const { width, height } = target;
     const shared = {
@@ -89,7 +93,7 @@ export class CapsulePasses {
       uTime: time,
       uMouse: [width / 2, height / 2, surface.press, 0],
     };
-    this.#begin(target, 0);
+    this.#begin(target, 0, layout.glassSize);
     this.#gl.enable(this.#gl.BLEND);
     // These two cost the most; what would leave no trace isn't drawn.
     if (surface.waveResolved > 0) {
@@ -103,7 +107,7 @@ export class CapsulePasses {
 
   #drawScene(target: RenderTarget, effect: RenderTarget, layout: CapsuleLayout): void {
     const size = [target.width, target.height];
-    this.#begin(target, 1);
+    this.#begin(target, 1, layout.glassSize);
     this.#draw(
       'background',
       { uResolution: size, uCanvasSize: size, ...this.#backgroundUniforms },
@@ -130,7 +134,7 @@ export class CapsulePasses {
 
   #drawGlass(scene: RenderTarget, layout: CapsuleLayout, { canvas, glassMaterial }: CapsuleFrame): void {
     const size = [canvas.width, canvas.height];
-    this.#begin(undefined, 0);
+    this.#begin(undefined, 0, layout.glassSize);
     this.#draw(
       'glassComposite',
       {
@@ -143,13 +147,19 @@ export class CapsulePasses {
     );
   }
 
-  /** Turns to a target, or to the canvas itself, and empties it. */
-  #begin(target: RenderTarget | undefined, alpha: number): void {
+  /** Turns to a target, or to the canvas itself, and empties it. Only what the glass shows will be drawn. */
+  #begin(target: RenderTarget | undefined, alpha: number, [width, height]: CapsuleLayout['glassSize']): void {
     const gl = this.#gl;
+    const whole = target ?? gl.canvas;
     gl.bindFramebuffer(gl.FRAMEBUFFER, target?.framebuffer ?? null);
-    gl.viewport(0, 0, target?.width ?? gl.drawingBufferWidth, target?.height ?? gl.drawingBufferHeight);
+    gl.viewport(0, 0, whole.width, whole.height);
+    gl.disable(gl.SCISSOR_TEST);
     gl.clearColor(0, 0, 0, alpha);
     gl.clear(gl.COLOR_BUFFER_BIT);
+    gl.enable(gl.SCISSOR_TEST);
+    const left = Math.floor((whole.width - width) / 2) - 1;
+    const bottom = Math.floor((whole.height - height) / 2) - 1;
+    gl.scissor(left, bottom, Math.ceil(width) + 3, Math.ceil(height) + 3);
   }
 
   #draw(

@@ -22,7 +22,7 @@ export class CapsuleRenderer {
   readonly #gl: WebGL2RenderingContext | null;
   /** None while the context is lost. */
   #passes: CapsulePasses | undefined;
-  readonly #canvas = { width: 1, height: 1, dpr: 1, panelOffset: [0, 0] as const };
+  readonly #canvas = { width: 1, height: 1, dpr: 1 };
   #time = 0;
   #brightnessLow = 0;
   #lastImage: HTMLImageElement | undefined;
@@ -123,7 +123,9 @@ export class CapsuleRenderer {
 
   #fitCanvas(): void {
     const { clientWidth, clientHeight } = this.#element;
-    const dpr = clamp(window.devicePixelRatio || 1, 1, LARGEST_DPR);
+    // WebKit doesn't count how far the desktop's text size enlarges the page.
+    const zoom = window.outerWidth / window.innerWidth || 1;
+    const dpr = clamp(window.devicePixelRatio * zoom || 1, 1, LARGEST_DPR);
     const width = Math.max(1, Math.round((clientWidth || window.innerWidth || 1) * dpr));
     const height = Math.max(1, Math.round((clientHeight || window.innerHeight || 1) * dpr));
     this.#canvas.dpr = dpr;

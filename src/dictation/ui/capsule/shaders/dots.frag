@@ -61,7 +61,9 @@ float easeInOut(float x) {
     float rest = 1.0 - s;
     float slope = 1.26 * rest * rest + 0.96 * s * rest + 1.26 * s * s;
     if (abs(slope) < 0.000001) break;
-    s = sat(s - (1.26 * s * rest * rest + 1.74 * s * s * rest + s * s * s - x) / slope);
+    float error = (1.26 * s * rest * rest + 1.74 * s * s * rest + s * s * s - x) / slope;
+    s = sat(s - error);
+    if (abs(error) < 0.00001) break;
   }
   return s * s * (3.0 - 2.0 * s);
 }

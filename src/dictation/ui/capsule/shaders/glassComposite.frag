@@ -32,6 +32,7 @@ uniform float uChipFace;
 /** A smooth corner takes this many times its radius along each side. */
 const float REACH = 1.528665;
 const int CHIPS = 3;
+const int LOOKS = 4;
 
 /** Per axis: 0 where the side has room for the whole smooth corner, 1 where it has room for a round one only. */
 vec2 roundness(vec2 halfSize, float radius) {
@@ -104,6 +105,12 @@ vec3 scene(vec2 uv) {
   return texture(uSceneTexture, vec2(uv.x, 1.0 - uv.y)).rgb;
 }
 
+/** Where in the scene a pixel of the panel looks. */
+vec2 refracted(float distance, vec2 direction) {
+  vec2 turned = mat2(cos(uAngle), sin(uAngle), -sin(uAngle), cos(uAngle)) * direction;
+  return clamp((pixel() + uRefractAmount * bending(distance, uHeight, uCurvature) * turned) / uCanvasSize, 0.0, 1.0);
+}
+
 vec4 glass() {
   vec2 place = (pixel() - uPanelOrigin) / uPanelSize;
   vec2 halfSize = uPanelSize / 2.0 - uMarginPx;
@@ -128,17 +135,19 @@ vec4 glass() {
   float coverage = 1.0 - smoothstep(-1.0, 1.0, distance);
   if (coverage <= 0.001) return vec4(0.0);
 
-  vec2 turned = mat2(cos(uAngle), sin(uAngle), -sin(uAngle), cos(uAngle)) * direction;
-  vec2 bent = pixel() / uCanvasSize + uRefractAmount * bending(distance, uHeight, uCurvature) * turned / uCanvasSize;
-  bent = clamp(bent, 0.0, 1.0);
-  vec3 color = scene(bent) + rimLight(distance, direction, edge) * uHlAmount;
+  // At the rim the light bends so fast that one look a pixel would leave a dotted line.
+  vec3 color = vec3(rimLight(distance, direction, edge) * uHlAmount);
+  for (int i = 0; i < LOOKS; i++) {
+    float apart = 2.0 * (float(i) + 0.5) / float(LOOKS) - 1.0;
+    color += scene(refracted(distance + apart, direction)) / float(LOOKS);
+  }
 
   for (int i = 0; i < CHIPS; i++) {
     if (uChipState[i] <= 0.001 || chips[i].z <= 0.5) continue;
     float chipCoverage = (1.0 - smoothstep(-1.0, 1.0, chipDistances[i])) * uChipState[i];
     if (chipCoverage <= 0.001) continue;
     float chipBending = bending(chipDistances[i], uChipHeight, 1.0);
-    vec2 chipPlace = clamp(bent + uChipRefract * chipBending * chipDirections[i] / uCanvasSize, 0.0, 1.0);
+    vec2 chipPlace = clamp(refracted(distance, direction) + uChipRefract * chipBending * chipDirections[i] / uCanvasSize, 0.0, 1.0);
     vec3 chipColor = mix(scene(chipPlace), vec3(1.0), uChipFace * (1.0 + 1.5 * uChipHover[i]));
     chipColor += rimLight(chipDistances[i], chipDirections[i], chipEdges[i]) * uChipHlAmount;
     color = mix(color, chipColor, chipCoverage);

@@ -1,0 +1,24 @@
+import { SILENT_BANDS } from './capsuleAnimation.ts';
+import { createCapsuleMotion } from './capsuleMotion.ts';
+import { CapsuleRenderer } from './capsuleRenderer.ts';
+
+/** When the application has started. */
+const IDLE_DELAY = 2000;
+
+/**
+ * The system compiles a shader when it first draws with it, and keeps the result. That can take half a second, which
+ * no dictation should wait for: both looks are drawn once where nobody sees them. Gives a function that calls it off.
+ */
+export function prepareCapsule(): () => void {
+  const timer = setTimeout(() => {
+    const renderer = new CapsuleRenderer(document.createElement('canvas'));
+    const motion = createCapsuleMotion();
+    for (const state of ['listening', 'thinking'] as const) {
+      motion.select(state);
+      for (let step = 0; step < 3; step++) motion.tick(0.1, SILENT_BANDS);
+      renderer.render(motion, SILENT_BANDS);
+    }
+    renderer.dispose();
+  }, IDLE_DELAY);
+  return () => clearTimeout(timer);
+}
