@@ -56,7 +56,7 @@ export class AudioManager {
       const device = await this.#microphone.choose(getSettings());
       if (start.isStopWanted) return false;
       const microphone = await this.#microphone.open(device);
-      const capture = await startCapture(microphone, this.#callbacks.onAudioLevel);
+      const capture = startCapture(microphone, this.#callbacks.onAudioLevel);
       if (start.isStopWanted) {
         capture.discard();
         return false;

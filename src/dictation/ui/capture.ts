@@ -1,9 +1,9 @@
 import { logger } from '../../base/ui/logger.ts';
 import { type MeterReading, readMeter } from './audioLevel.ts';
-import blockRecorder from './blockRecorder.ts?worker&url';
 import { createLocalSpeechGateState, recordLocalSpeechWindow, type SpeechGateState } from './speechGate.ts';
 import { WavWriter } from './wavWriter.ts';
 
+const BLOCK_FRAMES = 4096;
 const METER_FRAMES = 2048;
 const METER_PERIOD_MS = 50;
 /** Closing a microphone holds up the page for 50 ms, in which no text could arrive. Most have by then. */
@@ -22,10 +22,10 @@ export interface Capture {
   discard(): void;
 }
 
-export async function startCapture(
+export function startCapture(
   microphone: MediaStream,
   onAudioLevel: (reading: MeterReading) => void,
-): Promise<Capture> {
+): Capture {
   const speech = createLocalSpeechGateState();
   let graph: AudioContext | undefined;
   let meter: ReturnType<typeof setInterval> | undefined;
@@ -39,13 +39,8 @@ export async function startCapture(
   try {
     graph = new AudioContext();
     const wav = new WavWriter(graph.sampleRate);
-    // Before the module, which else takes 60 ms longer.
     const source = graph.createMediaStreamSource(microphone);
-    await graph.audioWorklet.addModule(blockRecorder);
-    // It leads nowhere: on the way to the speakers WebKit would drop parts of the recording.
-    const recorder = new AudioWorkletNode(graph, 'block-recorder');
-    recorder.port.onmessage = ({ data }) => wav.add(data);
-    source.connect(recorder);
+    record(source, microphone, (samples) => wav.add(samples));
 
     const startedAt = performance.now();
     meter = startMeter(source, (reading) => {
@@ -64,6 +59,16 @@ export async function startCapture(
     close();
     throw error;
   }
+}
+
+/** Hands over the first channel, block by block. A worklet could too, but WebKit keeps 3 MB of each for good. */
+function record(source: AudioNode, microphone: MediaStream, onSamples: (samples: Float32Array) => void) {
+  const { context } = source;
+  const channels = microphone.getAudioTracks()[0]?.getSettings().channelCount ?? 1;
+  const recorder = context.createScriptProcessor(BLOCK_FRAMES, channels, 1);
+  recorder.onaudioprocess = ({ inputBuffer }) => onSamples(inputBuffer.getChannelData(0));
+  // It runs only while it leads somewhere. On the way to the speakers WebKit drops parts of the recording.
+  source.connect(recorder).connect(context.createAnalyser());
 }
 
 /** A recording goes on without a meter; nobody then takes it for silence. */
