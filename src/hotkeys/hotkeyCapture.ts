@@ -1,9 +1,9 @@
 import type { ShellWindow } from '../shell/contract.ts';
+import { oncePageEnds } from '../windows/oncePageEnds.ts';
 import type { ListeningModeResult } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
 import type { KeyListener } from './keyListener.ts';
-import { oncePageEnds } from './oncePageEnds.ts';
 
 interface World {
   hotkeyManager: HotkeyManager;

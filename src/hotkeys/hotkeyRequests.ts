@@ -2,13 +2,13 @@ import type { Handlers } from '../bridge/channels.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Sender } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
+import { oncePageEnds } from '../windows/oncePageEnds.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import type { HotkeyCapture } from './hotkeyCapture.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
 import type { KeyListener } from './keyListener.ts';
 import type { KeyListenerWiring } from './keyListenerWiring.ts';
-import { oncePageEnds } from './oncePageEnds.ts';
 
 interface World {
   panel: Pick<DictationPanel, 'window'>;

@@ -100,7 +100,7 @@ test('a page that died comes back', async () => {
 test('dragging follows the pointer within the screen, and ends with the window', async () => {
   const { shell, windows, panel, window } = await openPanel();
   shell.screen.pointerAt = { x: 726, y: 676 };
-  expect(windows.dragManager.startWindowDrag()).toEqual({ success: true });
+  expect(windows.dragManager.startWindowDrag(window)).toEqual({ success: true });
   shell.screen.pointerAt = { x: 800, y: 300 };
   vi.advanceTimersByTime(16);
   expect(window.getBounds()).toMatchObject({ x: 790, y: 290 });
@@ -112,5 +112,8 @@ test('dragging follows the pointer within the screen, and ends with the window',
   await vi.advanceTimersByTimeAsync(16);
   expect(windows.dragManager.isDragActive()).toBe(false);
   expect(panel.window).toBeNull();
-  expect(windows.dragManager.startWindowDrag()).toEqual({ success: false, message: 'Window not available' });
+  expect(windows.dragManager.startWindowDrag(window)).toEqual({
+    success: false,
+    message: 'Window not available',
+  });
 });

@@ -1,6 +1,6 @@
-import { debugLogger } from '../base/debugLogger.ts';
 import type { Point, ShellScreen, ShellWindow } from '../shell/contract.ts';
 import type { DragResult } from './common/windowChannels.ts';
+import { oncePageEnds } from './oncePageEnds.ts';
 import { moveInto } from './windowPositions.ts';
 
 const FOLLOW_EVERY_MS = 16;
@@ -8,48 +8,43 @@ const FOLLOW_EVERY_MS = 16;
 /** Lets a frameless window follow the pointer until its page says stop. */
 export class DragManager {
   readonly #screen: ShellScreen;
-  readonly #target: () => ShellWindow | null;
-  #following?: NodeJS.Timeout;
+  #letGo?: () => void;
 
-  constructor(screen: ShellScreen, target: () => ShellWindow | null) {
+  constructor(screen: ShellScreen) {
     this.#screen = screen;
-    this.#target = target;
   }
 
-  startWindowDrag(): DragResult {
-    const window = this.#target();
-    if (!window) return { success: false, message: 'Window not available' };
+  startWindowDrag(window: ShellWindow): DragResult {
+    if (window.isDestroyed()) return { success: false, message: 'Window not available' };
     this.stopWindowDrag();
     const pointer = this.#screen.pointer();
     const { x, y } = window.getBounds();
     const offset = { x: pointer.x - x, y: pointer.y - y };
-    this.#following = setInterval(() => this.#follow(window, offset), FOLLOW_EVERY_MS);
+    const following = setInterval(() => this.#follow(window, offset), FOLLOW_EVERY_MS);
+    const stopWatching = oncePageEnds(window, () => this.stopWindowDrag());
+    this.#letGo = () => {
+      clearInterval(following);
+      stopWatching();
+    };
     return { success: true };
   }
 
   stopWindowDrag(): DragResult {
-    clearInterval(this.#following);
-    this.#following = undefined;
+    this.#letGo?.();
+    this.#letGo = undefined;
     return { success: true };
   }
 
   isDragActive(): boolean {
-    return this.#following !== undefined;
+    return this.#letGo !== undefined;
   }
 
+  /** The window stays out of docks and panels, also on the next display. */
   #follow(window: ShellWindow, offset: Point): void {
-    try {
-      if (window.isDestroyed()) {
-        this.stopWindowDrag();
-        return;
-      }
-      const pointer = this.#screen.pointer();
-      const wanted = { ...window.getBounds(), x: pointer.x - offset.x, y: pointer.y - offset.y };
-      const { x, y } = moveInto(this.#screen.displayNearest(pointer).workArea, wanted);
-      window.setBounds({ x, y });
-    } catch (error) {
-      debugLogger.error('Error updating window position', { error }, 'window');
-      this.stopWindowDrag();
-    }
+    const pointer = this.#screen.pointer();
+    const current = window.getBounds();
+    const wanted = { ...current, x: pointer.x - offset.x, y: pointer.y - offset.y };
+    const { x, y } = moveInto(this.#screen.displayNearest(pointer).workArea, wanted);
+    if (x !== current.x || y !== current.y) window.setBounds({ x, y });
   }
 }

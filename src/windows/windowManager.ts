@@ -27,7 +27,7 @@ export class WindowManager {
     this.dockIcon = new DockIcon(shell.mac);
     this.dictationPanel = new DictationPanel(shell, this.pages, config, platform);
     this.controlPanel = new ControlPanel(shell, this.pages, config, platform);
-    this.dragManager = new DragManager(shell.screen, () => this.mainWindow);
+    this.dragManager = new DragManager(shell.screen);
   }
 
   /** The dictation panel's window. */

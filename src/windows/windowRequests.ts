@@ -3,7 +3,7 @@ import type { Sender } from '../shell/contract.ts';
 import type { windowChannels } from './common/windowChannels.ts';
 import type { WindowManager } from './windowManager.ts';
 
-/** What pages may do with the windows, whichever window asks. */
+/** What pages may do with the windows: with the two main ones, whichever asks, but each drags its own. */
 export const windowRequests = ({
   dictationPanel,
   controlPanel,
@@ -17,8 +17,6 @@ export const windowRequests = ({
     dictationPanel.setMainWindowInteractivity(Boolean(interactive));
     return { success: true };
   },
-  startWindowDrag: () => dragManager.startWindowDrag(),
-  stopWindowDrag: () => dragManager.stopWindowDrag(),
 
   windowMinimize: () => controlPanel.window?.minimize(),
   windowMaximize() {
@@ -28,4 +26,7 @@ export const windowRequests = ({
   windowClose: () => controlPanel.window?.close(),
   windowIsMaximized: () => controlPanel.window?.isMaximized() ?? false,
   resizeControlPanelToContent: (height, width) => controlPanel.resizeControlPanelToContent(height, width),
+
+  startWindowDrag: ({ window }) => dragManager.startWindowDrag(window),
+  stopWindowDrag: () => dragManager.stopWindowDrag(),
 });

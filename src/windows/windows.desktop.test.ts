@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { stripTypeScriptTypes } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -15,6 +16,8 @@ import { TrayManager } from './trayManager.ts';
 import { WindowManager } from './windowManager.ts';
 import { windowRequests } from './windowRequests.ts';
 
+const dragLayer = readFileSync(join(import.meta.dirname, 'ui/dragLayer.ts'), 'utf8');
+
 /** Both windows in one page, as in the application: a green pill on nothing, or a white sheet to its edges. */
 const PAGE = `<!doctype html>
 <style>
@@ -25,9 +28,10 @@ const PAGE = `<!doctype html>
 <body>
 <script>
   const isPanel = location.search.includes('panel=true');
-  document.body.innerHTML = '<div class="' + (isPanel ? 'sheet' : 'pill') + '"></div>';
+  document.body.innerHTML = '<div class="' + (isPanel ? 'sheet zovudude-window-drag-layer' : 'pill') + '"></div>';
   window.heard = [];
   bridge.onNoteAdded((note) => heard.push(note));
+  ${stripTypeScriptTypes(dragLayer)}
 </script>`;
 
 const noteChannels = {
@@ -109,6 +113,18 @@ test('the control panel opens before everything and fits its page', async () => 
   const { x, y, width, height } = controlPanel().getBounds();
   const corners = () => [desktop.pixel(x + 1, y + 1), desktop.pixel(x + width - 2, y + height - 2)];
   await expect.poll(corners).toEqual(['#ff0000', '#ff0000']);
+});
+
+test('its background moves it, as long as the button is held', async () => {
+  const mouse = (...commands: string[]) => once(desktop.start('xdotool', commands), 'exit');
+  const bounds = () => controlPanel().getBounds();
+  const { x, y } = bounds();
+  const moved = { x: x + 40, y: y - 30 };
+  await mouse('mousemove', `${x + 50}`, `${y + 50}`, 'sleep', '0.2', 'mousedown', '1', 'sleep', '0.1');
+  await desktop.mouse.move(x + 90, y + 20);
+  await expect.poll(bounds).toMatchObject(moved);
+  await mouse('mouseup', '1', 'sleep', '0.1', 'mousemove', '10', '10', 'sleep', '0.2');
+  expect(bounds()).toMatchObject(moved);
 });
 
 test('closing hides it only while a tray shows its icon, which brings it back', async () => {

@@ -1,6 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { getCachedPlatform } from '../../base/ui/platform.ts';
 import { SettingsProvider } from '../../settings/ui/SettingsProvider.tsx';
+import '../../windows/ui/dragLayer.ts';
 import { AppRouter } from './AppRouter.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { applyTheme } from './useTheme.ts';

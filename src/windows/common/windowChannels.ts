@@ -19,6 +19,7 @@ export const windowChannels = {
     1,
   ),
   resizeMainWindow: request<(sizeKey?: string) => FitResult>('resize-main-window', 1),
+  /** The window of the page that asks follows the pointer. */
   startWindowDrag: request<() => DragResult>('start-window-drag'),
   stopWindowDrag: request<() => DragResult>('stop-window-drag'),
 
