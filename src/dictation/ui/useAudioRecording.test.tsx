@@ -1,0 +1,300 @@
+// @vitest-environment happy-dom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useSettingsStore } from '../../settings/ui/settingsStore.ts';
+import type { Notice } from './dictationSession.ts';
+import { useAudioRecording } from './useAudioRecording.ts';
+
+/** A microphone and an audio graph that hear what a test says, on a clock that it moves. */
+const sound = { openMicrophones: 0, openGraphs: 0, loudness: 200, deliver: () => {} };
+
+class FakeGraph {
+  sampleRate = 16_000;
+  constructor() {
+    sound.openGraphs++;
+  }
+  #node = (more = {}) => ({ context: this, connect: (next: unknown) => next, ...more });
+  createMediaStreamSource = () => this.#node();
+  createAnalyser = () =>
+    this.#node({ getByteTimeDomainData: (samples: Uint8Array) => samples.fill(sound.loudness) });
+  createScriptProcessor() {
+    const recorder = { onaudioprocess: (_: unknown) => {} };
+    const inputBuffer = { getChannelData: () => new Float32Array(1600) };
+    sound.deliver = () => recorder.onaudioprocess({ inputBuffer });
+    return Object.assign(recorder, this.#node());
+  }
+  async close() {
+    sound.openGraphs--;
+  }
+}
+
+const openMicrophone = async () => {
+  sound.openMicrophones++;
+  const track = { getSettings: () => ({}), stop: () => sound.openMicrophones-- };
+  return { getTracks: () => [track], getAudioTracks: () => [track] };
+};
+const getUserMedia = vi.fn(openMicrophone);
+
+type Listener = () => void;
+const listeners: Record<string, Listener> = {};
+const subscription = (name: string) => (listener: Listener) => {
+  listeners[name] = listener;
+  return () => delete listeners[name];
+};
+
+/** The engine's answers, in the order in which they were asked for. */
+let engine: { bytes: number; answer(text: string): void; fail(error: string): void }[];
+let events: { name: string; properties: Record<string, unknown> }[];
+let notices: Notice[];
+const bridge = {
+  onToggleDictation: subscription('toggle'),
+  onStartDictation: subscription('start'),
+  onStopDictation: subscription('stop'),
+  transcribeLocalCorvena: vi.fn(
+    ({ audio }: { audio: Uint8Array }) =>
+      new Promise((resolve) => {
+        engine.push({
+          bytes: audio.length,
+          answer: (text) => resolve({ success: true, text }),
+          fail: (error) => resolve({ success: false, error }),
+        });
+      }),
+  ),
+  trackTelemetryEvent: async (name: string, properties: Record<string, unknown>) => {
+    events.push({ name, properties });
+  },
+  pasteText: vi.fn(async (_: string) => ({ inserted: true, fallback: false })),
+  saveTranscription: vi.fn(async (text: string) => ({ id: text.length })),
+  saveTranscriptionAudio: vi.fn(async () => {}),
+  registerCancelHotkey: vi.fn(async () => {}),
+  unregisterCancelHotkey: vi.fn(async () => {}),
+  hideDictationPanel: vi.fn(async () => {}),
+  log: async () => {},
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('bridge', bridge);
+  vi.stubGlobal('AudioContext', FakeGraph);
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia, enumerateDevices: async () => [] } });
+  useSettingsStore.setState({ corvenaBaseUrl: 'vorlen-local://corvena/v1', audioCuesEnabled: false });
+  [engine, events, notices] = [[], [], []];
+  sound.loudness = 200;
+});
+afterEach(() => {
+  cleanup();
+  vi.runAllTimers();
+  expect(sound).toMatchObject({ openMicrophones: 0, openGraphs: 0 });
+  vi.clearAllMocks();
+  vi.useRealTimers();
+});
+
+const open = () => renderHook(() => useAudioRecording((notice) => notices.push(notice))).result;
+const wait = (ms = 0) => act(async () => void (await vi.advanceTimersByTimeAsync(ms)));
+async function tell(name: string) {
+  act(() => void listeners[name]?.());
+  await wait();
+}
+async function speak(ms: number) {
+  for (let i = 0; i < ms / 100; i++) {
+    await wait(100);
+    sound.deliver();
+  }
+}
+async function dictate(ms: number) {
+  await tell('toggle');
+  await speak(ms);
+  await tell('toggle');
+}
+const pasted = () => bridge.pasteText.mock.calls.map(([text]) => text);
+const endings = () =>
+  events.filter(({ name }) => name === 'dictation_finished').map(({ properties }) => properties);
+const sessions = () =>
+  events.filter(({ name }) => name === 'dictation_started').map(({ properties }) => properties.session_id);
+
+test('a dictation is recorded, transcribed, tidied and inserted', async () => {
+  const view = open();
+  await tell('start');
+  expect(view.current).toMatchObject({ isRecording: true, isProcessing: false });
+  await speak(600);
+  expect(view.current.audioLevel).toBeGreaterThan(0.5);
+  await tell('stop');
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: true, audioLevel: 0 });
+  expect(engine[0]?.bytes).toBe(44 + 2 * (6 * 1600 - 1));
+
+  engine[0]?.answer('Э-э, привет.');
+  await wait();
+  expect(view.current.isProcessing).toBe(false);
+  expect(pasted()).toEqual(['привет']);
+  expect(events.map(({ name }) => name)).toEqual([
+    'dictation_started',
+    'dictation_audio_captured',
+    'dictation_transcribed',
+    'dictation_output_attempted',
+    'dictation_output_succeeded',
+    'dictation_finished',
+  ]);
+  expect(new Set(events.map(({ properties }) => properties.session_id))).toEqual(new Set(sessions()));
+  expect(endings()).toMatchObject([
+    { outcome: 'succeeded', activation_mode: 'hold', audio_duration_ms: 600 },
+  ]);
+});
+
+test('the text of a cancelled dictation never arrives in place of the next one', async () => {
+  const view = open();
+  await dictate(500);
+  act(() => void view.current.cancelProcessing());
+  await dictate(500);
+  engine[0]?.answer('старое');
+  await wait();
+  expect(view.current.isProcessing).toBe(true);
+  engine[1]?.answer('новое');
+  await wait();
+  expect(pasted()).toEqual(['новое']);
+  const [first, second] = sessions();
+  expect(endings()).toMatchObject([
+    { outcome: 'cancelled', session_id: first },
+    { outcome: 'succeeded', session_id: second },
+  ]);
+});
+
+test('a dictation whose text is still being inserted keeps its own session and recording', async () => {
+  useSettingsStore.setState({ dataRetentionEnabled: true });
+  open();
+  const { promise, resolve } = Promise.withResolvers<{ inserted: boolean; fallback: boolean }>();
+  bridge.pasteText.mockReturnValueOnce(promise);
+  await dictate(500);
+  engine[0]?.answer('первое');
+  await wait();
+  await dictate(1000);
+  engine[1]?.fail('the model is missing');
+  await wait();
+  resolve({ inserted: true, fallback: false });
+  await wait();
+
+  const [first, second] = sessions();
+  expect(endings()).toMatchObject([
+    { outcome: 'transcription_failed', session_id: second },
+    { outcome: 'succeeded', session_id: first },
+  ]);
+  const failure = { status: 'failed', errorMessage: 'the model is missing', errorCode: null };
+  expect(bridge.saveTranscription.mock.calls).toEqual([
+    ['', null, failure],
+    ['первое', 'первое'],
+  ]);
+  const saved = bridge.saveTranscriptionAudio.mock.calls as unknown as [number, Uint8Array, object][];
+  expect(saved.map(([id, audio]) => [id, audio.length])).toEqual([
+    [0, engine[1]?.bytes],
+    [6, engine[0]?.bytes],
+  ]);
+  useSettingsStore.setState({ dataRetentionEnabled: false });
+});
+
+test.each([
+  ['a touch of the key', 100, 200, { outcome: 'too_short', reason: 'too-short-audio' }, 0],
+  ['silence', 1000, 128, { outcome: 'silence', reason: 'silence' }, 1],
+])('%s is not transcribed', async (_name, ms, loudness, ending, expectedNotices) => {
+  const view = open();
+  sound.loudness = loudness;
+  await dictate(ms);
+  expect(engine).toEqual([]);
+  expect(view.current.isProcessing).toBe(false);
+  expect(endings()).toMatchObject([{ ...ending, status: 'skipped', transcribed: false }]);
+  expect(notices).toHaveLength(expectedNotices);
+});
+
+test.each([
+  ['nothing', ' ', 'no_text', 0],
+  ['nothing but hesitation', 'Э-э.', 'no_text', 1],
+])('an engine that hears %s inserts nothing', async (_name, text, outcome, expectedNotices) => {
+  open();
+  await dictate(500);
+  engine[0]?.answer(text);
+  await wait();
+  expect(pasted()).toEqual([]);
+  expect(endings()).toMatchObject([{ outcome, status: 'empty' }]);
+  expect(notices).toHaveLength(expectedNotices);
+});
+
+test('a stop that comes while the microphone opens is not lost', async () => {
+  open();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  getUserMedia.mockImplementationOnce(() => promise.then(openMicrophone));
+  await tell('start');
+  await tell('stop');
+  resolve();
+  await wait();
+  expect(sessions()).toEqual([]);
+  expect(sound.openMicrophones).toBe(0);
+  expect(bridge.hideDictationPanel).toHaveBeenCalledOnce();
+});
+
+test('a second tap while the microphone opens is ignored', async () => {
+  const view = open();
+  act(() => {
+    listeners.toggle?.();
+    listeners.toggle?.();
+  });
+  await wait();
+  expect(view.current.isRecording).toBe(true);
+  expect(getUserMedia).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['NotAllowedError', 'Microphone Access Denied'],
+  ['NotFoundError', 'No Microphone Found'],
+  ['NotReadableError', 'Microphone In Use'],
+  ['OverconstrainedError', 'Recording Error'],
+])('after %s the next dictation works', async (name, title) => {
+  const view = open();
+  getUserMedia.mockRejectedValueOnce(Object.assign(new Error('no'), { name }));
+  await tell('toggle');
+  expect(notices).toMatchObject([{ title, variant: 'destructive' }]);
+  expect(events).toMatchObject([{ name: 'error_occurred', properties: { error_area: 'microphone' } }]);
+  await tell('toggle');
+  expect(view.current.isRecording).toBe(true);
+});
+
+test('a recording that can not be written ends all the same', async () => {
+  const view = open();
+  await tell('toggle');
+  await speak(500);
+  vi.stubGlobal('Int16Array', undefined);
+  await tell('toggle');
+  vi.unstubAllGlobals();
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
+  expect(endings()).toMatchObject([{ outcome: 'transcription_failed' }]);
+});
+
+test('a text that could not be inserted ends as such', async () => {
+  open();
+  bridge.pasteText.mockRejectedValueOnce(new Error('no focus'));
+  await dictate(500);
+  engine[0]?.answer('да');
+  await wait();
+  expect(endings()).toMatchObject([{ outcome: 'output_failed', output_status: 'failed', success: false }]);
+  expect(notices).toMatchObject([{ title: 'Paste Error', description: expect.stringContaining('no focus') }]);
+});
+
+test('the cancel key is taken only while recording, and given back by a page that comes anew', async () => {
+  const view = open();
+  expect(bridge.unregisterCancelHotkey).toHaveBeenCalledOnce();
+  await tell('toggle');
+  expect(bridge.registerCancelHotkey).toHaveBeenCalledWith('Escape');
+  act(() => void view.current.cancelRecording());
+  expect(bridge.unregisterCancelHotkey).toHaveBeenCalledTimes(2);
+  expect(engine).toEqual([]);
+  expect(endings()).toMatchObject([{ outcome: 'cancelled' }]);
+});
+
+test('a view that goes while recording lets go of everything, and the next one starts afresh', async () => {
+  const first = renderHook(() => useAudioRecording());
+  await tell('toggle');
+  await speak(500);
+  first.unmount();
+  const next = open();
+  expect(next.current).toMatchObject({ isRecording: false, isProcessing: false });
+  engine[0]?.answer('слишком поздно');
+  await wait();
+  expect(pasted()).toEqual([]);
+});
