@@ -13,8 +13,9 @@
 // On X11 the server's raw events tell of every key, also of those that a program has grabbed, and ask for no
 // right. Under Wayland only the input devices do, which root and the group "input" may read.
 
-#include <X11/Xlib.h>
+#include <X11/XKBlib.h>
 #include <X11/extensions/XInput2.h>
+#include <X11/keysym.h>
 #include <ctype.h>
 #include <dirent.h>
 #include <errno.h>
@@ -189,8 +190,22 @@ static void release_all(void) {
 
 // --------------------------------------------------------------------------------------------- the X server
 
-// The kernel's codes lie eight below the X server's.
-static const int X_CODE_OFFSET = 8;
+// A key is a place on the keyboard, whatever the layout types there, and the kernel's codes of the places lie
+// eight below the X server's. But a modifier is what people make of it: Caps Lock is another Ctrl for many.
+static int code_of(Display *display, int key) {
+  switch (XkbKeycodeToKeysym(display, (KeyCode)key, 0, 0)) {
+    case XK_Control_L: return KEY_LEFTCTRL;
+    case XK_Control_R: return KEY_RIGHTCTRL;
+    case XK_Shift_L: return KEY_LEFTSHIFT;
+    case XK_Shift_R: return KEY_RIGHTSHIFT;
+    case XK_Alt_L: return KEY_LEFTALT;
+    case XK_Alt_R: return KEY_RIGHTALT;
+    case XK_Super_L: return KEY_LEFTMETA;
+    case XK_Super_R: return KEY_RIGHTMETA;
+    case XK_Caps_Lock: return KEY_CAPSLOCK;
+    default: return key - 8;
+  }
+}
 
 // Returns only when the server can't serve: XWayland sees no keys of other windows.
 static void listen_to_x(void) {
@@ -214,10 +229,11 @@ static void listen_to_x(void) {
   for (;;) {
     XEvent event;
     XNextEvent(display, &event);
+    if (event.type == MappingNotify) XRefreshKeyboardMapping(&event.xmapping);
     if (event.xcookie.type != GenericEvent || event.xcookie.extension != opcode) continue;
     if (!XGetEventData(display, &event.xcookie)) continue;
     const XIRawEvent *key = event.xcookie.data;
-    on_key(key->detail - X_CODE_OFFSET, event.xcookie.evtype == XI_RawKeyPress);
+    on_key(code_of(display, key->detail), event.xcookie.evtype == XI_RawKeyPress);
     XFreeEventData(display, &event.xcookie);
   }
 }

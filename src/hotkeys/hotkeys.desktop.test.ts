@@ -51,6 +51,33 @@ test('where a tap toggles, a key that is held toggles once', async () => {
   expect(await heard()).toEqual(['toggle-dictation']);
 });
 
+/** The keys by their places, since no layout has them all. */
+test.each([
+  ['ru', 'F8', ['74']],
+  ['ru', 'Control+Super', ['37', '133']],
+  ['ru,us', 'Control+Shift+K', ['37', '50', '45']],
+  ['us -option ctrl:nocaps', 'Control+Shift+K', ['66', '50', '45']],
+])('with the keyboard layout %s, %s starts and stops', async (layout, hotkey, places) => {
+  const { desktop, hotkeys, sender } = run;
+  const setLayout = (...args: string[]) => once(desktop.start('setxkbmap', ['-option', '', ...args]), 'exit');
+  const pressHotkey = async () => {
+    for (const place of places) await desktop.keys.down(place);
+    await pause(300);
+    for (const place of places) await desktop.keys.up(place);
+  };
+  await setLayout(...layout.split(' '));
+  expect(await hotkeys.requests.updateHotkey(hotkey, sender)).toMatchObject({ success: true });
+  await heard();
+  await pressHotkey();
+  expect(await heard()).toEqual(['start-dictation', 'stop-dictation']);
+  await setMode('tap');
+  await pressHotkey();
+  expect(await heard()).toEqual(['toggle-dictation']);
+
+  await setLayout('us');
+  await hotkeys.requests.updateHotkey('F8', sender);
+});
+
 test('a key that another program holds is refused with others to try, and the old key still works', async () => {
   const { desktop, hotkeys, settings, sender } = run;
   const holder = desktop.start('/usr/bin/python3', ['-c', HOLD_F9], { stdio: ['ignore', 'pipe', 'inherit'] });
@@ -60,7 +87,7 @@ test('a key that another program holds is refused with others to try, and the ol
     message: 'Could not register "F9". It may be in use by another application. Try: F8, F10, Pause',
     suggestions: ['F8', 'F10', 'Pause'],
   });
-  expect(settings.getDictationKey()).toBe('');
+  expect(settings.getDictationKey()).toBe('F8');
 
   await setMode('tap');
   await desktop.keys.tap('F8');
