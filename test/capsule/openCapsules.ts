@@ -7,12 +7,14 @@ import type { Stage } from './stage.tsx';
 const PAGE = `<!doctype html>
 <title>Capsule</title>
 <link rel="stylesheet" href="stage.css">
-<style>body { margin: 0 } #root { height: 100vh }</style>
+<style>body { margin: 0 } #root { display: grid; place-items: center; height: 100vh }</style>
 <div id="root"></div>
 <script type="module" src="stage.js"></script>`;
 
 /** As large as the dictation panel. */
 export const PANEL = { width: 168, height: 119 };
+
+export type Capsule = Awaited<ReturnType<Awaited<ReturnType<typeof openCapsules>>['open']>>;
 
 /** Capsules in transparent windows of a desktop of their own, each over a background of the test's choice. */
 export async function openCapsules(options?: DesktopOptions) {
@@ -43,6 +45,7 @@ async function buildStage(): Promise<Record<string, string>> {
   const [{ output }] = (await build({
     configFile: false,
     logLevel: 'error',
+    oxc: { jsx: { runtime: 'automatic', development: false } },
     define: { 'process.env.NODE_ENV': '"production"' },
     build: {
       write: false,
