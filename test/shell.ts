@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { PageMessage } from '../src/shell/contract.ts';
 import { createGtkShell } from '../src/shell/gtk/gtkShell.ts';
-import { type DesktopOptions, startDesktop } from './desktop/desktop.ts';
+import { type Desktop, type DesktopOptions, startDesktop } from './desktop/desktop.ts';
 
 export type TestShell = Awaited<ReturnType<typeof openTestShell>>;
 
@@ -43,18 +43,21 @@ export async function openTestShell(
     /** Put back what a test has changed. */
     offerEverything,
     serve,
-    /** The running programs of this desktop whose command line has this text in it. */
-    processes: (text: string) =>
-      readdirSync('/proc')
-        .filter((id) => /^\d+$/.test(id) && read(id, 'cmdline').includes(text))
-        .filter((id) => read(id, 'environ').includes(`VORLEN_DESKTOP=${desktop.env.VORLEN_DESKTOP}`))
-        .map(Number),
+    processes: (text: string) => processesOf(desktop, text),
     async close() {
       shell.disconnect();
       await desktop.close();
       rmSync(folder, { recursive: true, force: true });
     },
   };
+}
+
+/** The running programs of a desktop whose command line has this text in it. */
+export function processesOf(desktop: Desktop, text: string): number[] {
+  return readdirSync('/proc')
+    .filter((id) => /^\d+$/.test(id) && read(id, 'cmdline').includes(text))
+    .filter((id) => read(id, 'environ').includes(`VORLEN_DESKTOP=${desktop.env.VORLEN_DESKTOP}`))
+    .map(Number);
 }
 
 function read(process: string, file: string): string {

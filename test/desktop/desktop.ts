@@ -47,7 +47,8 @@ export class Desktop implements AsyncDisposable {
   readonly home: string;
   readonly #folder = mkdtempSync(path.join(tmpdir(), 'vorlen-desktop-'));
   readonly #screen: Screen;
-  readonly #size: string;
+  /** The screen, from its upper left corner. */
+  readonly bounds: { x: number; y: number; width: number; height: number };
   readonly #programs = new Set<ChildProcess>();
   readonly #cleaner = spawn('/bin/sh', [beside('cleaner.sh'), this.#folder], {
     detached: true,
@@ -55,7 +56,7 @@ export class Desktop implements AsyncDisposable {
   });
 
   constructor({ width = 1600, height = 1000, env = {} }: DesktopOptions) {
-    this.#size = `${width}x${height}x24`;
+    this.bounds = { x: 0, y: 0, width, height };
     this.#screen = new Screen(path.join(this.#folder, 'Xvfb_screen0'), width, height);
     this.home = path.join(this.#folder, 'home');
     const runtime = path.join(this.#folder, 'run');
@@ -93,7 +94,8 @@ export class Desktop implements AsyncDisposable {
   }
 
   async #openScreen(): Promise<void> {
-    const screen = ['-screen', '0', this.#size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
+    const size = `${this.bounds.width}x${this.bounds.height}x24`;
+    const screen = ['-screen', '0', size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
     this.env.DISPLAY = `:${await this.#serve('Xvfb', screen)}`;
     const address = `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`;
     const bus = await this.#serve('dbus-daemon', ['--session', '--nofork', '--print-address', address]);

@@ -1,0 +1,117 @@
+import { createInterface } from 'node:readline';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Desktop, startDesktop } from './desktop/desktop.ts';
+import type { Editor } from './desktop/editor.ts';
+import { output } from './desktop/programs.ts';
+import { processesOf } from './shell.ts';
+import { lettersWrong, recordings, rememberSetting, startVorlen, watchCapsule } from './vorlen.ts';
+
+// The whole road with nothing replaced: keys, microphone, recognition, clipboard, editor.
+let desktop: Desktop;
+let editor: Editor;
+let isCapsuleVisible: () => boolean;
+
+beforeAll(async () => {
+  desktop = await startDesktop();
+  await startVorlen(desktop);
+  editor = await desktop.openEditor();
+  isCapsuleVisible = watchCapsule(desktop);
+});
+afterAll(() => desktop?.close());
+
+type Recording = (typeof recordings)[number];
+const [first, second, third] = recordings as [Recording, Recording, Recording];
+const long = recordings.at(-1) as Recording;
+
+/** As a person does it: holds the key, speaks when the capsule has come, lets go. */
+async function dictate({ file }: Recording) {
+  await desktop.keys.down('F8');
+  await expect.poll(isCapsuleVisible, { interval: 5 }).toBe(true);
+  await desktop.playIntoMicrophone(file);
+  await desktop.keys.up('F8');
+}
+
+/** What comes into the editor while something is done, as soon as it isn't nothing. */
+async function newText(action: () => Promise<void>): Promise<string> {
+  const before = await editor.text();
+  await action();
+  await expect.poll(editor.text, { interval: 5 }).not.toBe(before);
+  return (await editor.text()).slice(before.length);
+}
+
+/** The small model spells by ear: where a sound meets the border of its frames, a letter or a blank may differ. */
+function expectSpoken(text: string, recording: Recording) {
+  const wrong = lettersWrong(text, recording.text) / recording.text.length;
+  expect(wrong, `heard "${text}" for "${recording.text}"`).toBeLessThan(0.1);
+}
+
+test('a spoken sentence stands in the editor, and all else is as before', async () => {
+  const clipboard = (...args: string[]) => output('xclip', ['-selection', 'clipboard', ...args], desktop.env);
+  const copy = desktop.start('xclip', ['-selection', 'clipboard'], { stdio: ['pipe', 'ignore', 'ignore'] });
+  copy.stdin?.end('what I had copied');
+  const focus = desktop.start('xprop', ['-root', '-spy', '_NET_ACTIVE_WINDOW'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const focused: string[] = [];
+  createInterface(focus.stdout as NodeJS.ReadableStream).on('line', (line) => focused.push(line));
+  await expect.poll(() => focused.length).toBe(1);
+
+  expectSpoken(await newText(() => dictate(first)), first);
+
+  await expect.poll(isCapsuleVisible).toBe(false);
+  await expect.poll(() => clipboard('-o')).toBe('what I had copied');
+  expect(focused).toHaveLength(1);
+  focus.kill();
+});
+
+test('ten sentences in a row come in order', async () => {
+  for (const recording of recordings.slice(0, 10)) {
+    expectSpoken(await newText(() => dictate(recording)), recording);
+  }
+});
+
+test('what takes longer than the model hears at once comes whole', async () => {
+  expectSpoken(await newText(() => dictate(long)), long);
+});
+
+test('Escape drops what was said, and the next sentence comes alone', async () => {
+  const before = await editor.text();
+  await desktop.keys.down('F8');
+  await expect.poll(isCapsuleVisible).toBe(true);
+  await desktop.playIntoMicrophone(first.file);
+  await desktop.keys.tap('Escape');
+  await expect.poll(isCapsuleVisible).toBe(false);
+  await desktop.keys.up('F8');
+  await pause(500);
+  expect(await editor.text()).toBe(before);
+
+  expectSpoken(await newText(() => dictate(second)), second);
+});
+
+test('after the recogniser was killed the next sentence comes', async () => {
+  await desktop.keys.down('F8');
+  await expect.poll(isCapsuleVisible).toBe(true);
+  const [recogniser] = processesOf(desktop, 'halvora-onnx');
+  if (!recogniser) throw new Error('no recogniser runs');
+  process.kill(recogniser, 'SIGKILL');
+  await desktop.keys.up('F8');
+  await expect.poll(() => processesOf(desktop, 'halvora-onnx')).not.toEqual([]);
+  await pause(1000); // it loads the model again
+
+  expectSpoken(await newText(() => dictate(third)), third);
+});
+
+test('in tap mode the first tap starts and the second ends', async () => {
+  await using other = await startDesktop();
+  await rememberSetting(other, 'activationMode', 'tap');
+  await startVorlen(other);
+  const page = await other.openEditor();
+  const isVisible = watchCapsule(other);
+  await other.keys.tap('F8');
+  await expect.poll(isVisible).toBe(true);
+  await other.playIntoMicrophone(first.file);
+  await other.keys.tap('F8');
+  await expect.poll(page.text).not.toBe('');
+  expectSpoken(await page.text(), first);
+});

@@ -1,0 +1,70 @@
+import type { ChildProcess } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { appFolder } from '../src/base/folders.ts';
+import { createGtkShell } from '../src/shell/gtk/gtkShell.ts';
+import { getMainWindowPosition } from '../src/windows/windowPositions.ts';
+import type { Desktop } from './desktop/desktop.ts';
+import { firstLine } from './desktop/programs.ts';
+
+const samples = path.join(import.meta.dirname, 'fixtures/speech/samples');
+
+/** Spoken sentences, each with the text that the small model writes for it. The last one takes 29 seconds. */
+export const recordings = readFileSync(path.join(samples, 'expected.tsv'), 'utf8')
+  .trim()
+  .split('\n')
+  .map((line) => line.split('\t'))
+  .map(([file = '', , text = '']) => ({ file: path.join(samples, file), text }));
+
+/** How many letters must be added, removed or changed to make one text the other. */
+export function lettersWrong(text: string, expected: string): number {
+  let row = Array.from({ length: expected.length + 1 }, (_, i) => i);
+  for (const [i, letter] of [...text].entries()) {
+    const next = [i + 1];
+    for (const [j, wanted] of [...expected].entries()) {
+      next.push(
+        Math.min((next[j] ?? 0) + 1, (row[j + 1] ?? 0) + 1, (row[j] ?? 0) + (letter === wanted ? 0 : 1)),
+      );
+    }
+    row = next;
+  }
+  return row.at(-1) ?? 0;
+}
+
+/** The whole application, started as people start it. Fulfilled when it waits for the hotkey. */
+export async function startVorlen(desktop: Desktop): Promise<ChildProcess> {
+  const program = desktop.start('npm', ['start', '--silent'], {
+    cwd: appFolder,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  await firstLine(program, /^Vorlen is running/);
+  // The control panel takes the keyboard when it opens.
+  while (!(await desktop.focusedWindow())) await pause(10);
+  return program;
+}
+
+/** What people chose in an earlier run of the application, as its pages remember it. */
+export async function rememberSetting(desktop: Desktop, key: string, value: string): Promise<void> {
+  const shell = createGtkShell({ pages: path.join(appFolder, 'dist/pages'), environment: desktop.env });
+  shell.app.setUserDataFolder(path.join(desktop.home, '.config/Vorlen-development'));
+  await shell.app.start();
+  const { page } = shell.windows.create({ width: 1, height: 1, show: false });
+  await page.load();
+  await page.run(`localStorage.setItem(${JSON.stringify(key)}, ${JSON.stringify(value)})`);
+  shell.disconnect();
+}
+
+/** Tells whether the capsule is on the screen, by comparing its place with how it looks now. */
+export function watchCapsule(desktop: Desktop): () => boolean {
+  const { x: left, y: top, width, height } = getMainWindowPosition(desktop);
+  const look = () => {
+    const pixels: string[] = [];
+    for (let x = left; x < left + width; x += 8) {
+      for (let y = top; y < top + height; y += 8) pixels.push(desktop.pixel(x, y));
+    }
+    return pixels.join();
+  };
+  const empty = look();
+  return () => look() !== empty;
+}
