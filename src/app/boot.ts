@@ -35,6 +35,7 @@ import {
   applyDockIconSetting,
   ensureAutoStartEnabledByDefault,
   logStartupState,
+  sayHowToDictate,
   setMacDockIcon,
   setupProductionPath,
 } from './startupSteps.ts';
@@ -148,6 +149,7 @@ async function startApp(shell: Shell, managers: Managers): Promise<void> {
     setMacDockIcon(shell);
     await applyDockIconSetting(environmentManager, windowManager.dockIcon, hasTray);
   }
+  sayHowToDictate(await hotkeys.ready, environmentManager.getActivationMode());
 }
 
 /** No teardown: nobody knows what works. Whatever runs beside us ends with us. */

@@ -93,3 +93,12 @@ export async function applyDockIconSetting(
   }
   await dockIcon.setShowDockIcon(environmentManager.getShowDockIcon());
 }
+
+/** For whoever started the application from a terminal. */
+export function sayHowToDictate(hotkey: string | null, mode: 'push' | 'tap'): void {
+  console.log(
+    hotkey
+      ? `Vorlen is running: ${mode === 'tap' ? 'press' : 'hold'} ${hotkey} in any application and speak.`
+      : 'Vorlen is running, but another program holds every key that it tried.',
+  );
+}

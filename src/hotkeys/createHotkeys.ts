@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
@@ -26,6 +27,7 @@ export function createHotkeys(
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
   const wiring = new KeyListenerWiring(world);
   const capture = new HotkeyCapture(world);
+  const ready = once(hotkeyManager, 'hotkey-changed').then(([hotkey]): string | null => hotkey);
   const { mac } = shell;
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
@@ -35,6 +37,8 @@ export function createHotkeys(
     initializeHotkey() {
       if (panel.window) void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
     },
+    /** The first hotkey that works, or null when none could be had. */
+    ready,
     activationModeChanged: () => wiring.follow(),
     /** The machine slept: whatever was held is long released. */
     recoverAfterSystemResume: () => commands.pushToTalk.release(),

@@ -45,7 +45,7 @@ export class HostConnection {
     const child = spawn('/usr/bin/python3', ['-Es', '-m', 'host'], {
       cwd: import.meta.dirname,
       env: this.#environment,
-      stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
+      stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
       detached: true, // Ctrl+C in a terminal is for the main process alone
     });
     const pipe = child.stdio[3] as Duplex;

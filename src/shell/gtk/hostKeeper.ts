@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../../base/debugLogger.ts';
 import type { HostConnection } from './hostConnection.ts';
 
@@ -27,12 +28,18 @@ export class HostKeeper {
   async start(): Promise<void> {
     const { host, prepare } = this.#options;
     const child = host.start();
-    await prepare();
+    const lastWords = logOutput(child);
+    try {
+      await prepare();
+    } catch (error) {
+      await pause(100); // what it complained of may still be on its way
+      throw new Error(`${(error as Error).message}\n${lastWords()}`.trim());
+    }
     const heartbeat = this.#listenTo(child);
     child.once('exit', (code, signal) => {
       clearInterval(heartbeat);
       if (!this.#isWanted) return;
-      debugLogger.error('The desktop host ended', { code, signal }, 'shell');
+      debugLogger.error('The desktop host ended', { code, signal, lastWords: lastWords() }, 'shell');
       this.#startAnew();
     });
   }
@@ -77,4 +84,16 @@ export class HostKeeper {
     };
     return setInterval(ask, heartbeat).unref();
   }
+}
+
+/** GTK and the page processes print much that only a search for a fault needs. Gives the end of it. */
+function logOutput({ stdout, stderr }: ChildProcess): () => string {
+  let words = '';
+  for (const output of [stdout, stderr]) {
+    output?.setEncoding('utf8').on('data', (text: string) => {
+      words = (words + text).slice(-2000);
+      debugLogger.logProcessOutput('desktop host', 'output', text);
+    });
+  }
+  return () => words.trim();
 }
