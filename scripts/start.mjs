@@ -1,7 +1,7 @@
 import { setUp, start } from './setup.mjs';
 
 const hasDisplay = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-const program = hasDisplay ? 'src/app/main.ts' : 'scripts/startWithoutDisplay.ts';
+const program = hasDisplay ? 'src/app/main.ts' : 'scripts/demonstrate.ts';
 
 // The log is for finding faults: `npm start -- --log-level=debug` shows it.
 process.env.LOG_LEVEL ??= 'warn';

@@ -10,12 +10,12 @@ import { firstLine } from './desktop/programs.ts';
 
 const samples = path.join(import.meta.dirname, 'fixtures/speech/samples');
 
-/** Spoken sentences, each with the text that the small model writes for it. The last one takes 29 seconds. */
+/** Spoken sentences, each with what is said and the text that the small model writes for it. The last one takes 29 seconds. */
 export const recordings = readFileSync(path.join(samples, 'expected.tsv'), 'utf8')
   .trim()
   .split('\n')
   .map((line) => line.split('\t'))
-  .map(([file = '', , text = '']) => ({ file: path.join(samples, file), text }));
+  .map(([file = '', said = '', text = '']) => ({ file: path.join(samples, file), said, text }));
 
 /** How many letters must be added, removed or changed to make one text the other. */
 export function lettersWrong(text: string, expected: string): number {
@@ -33,8 +33,8 @@ export function lettersWrong(text: string, expected: string): number {
 }
 
 /** The whole application, started as people start it. Fulfilled when it waits for the hotkey. */
-export async function startVorlen(desktop: Desktop): Promise<ChildProcess> {
-  const program = desktop.start('npm', ['start', '--silent'], {
+export async function startVorlen(desktop: Desktop, args: string[] = []): Promise<ChildProcess> {
+  const program = desktop.start('npm', ['start', '--silent', '--', ...args], {
     cwd: appFolder,
     stdio: ['ignore', 'pipe', 'inherit'],
   });

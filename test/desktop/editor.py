@@ -10,7 +10,10 @@ from gi.repository import GLib, Gtk
 
 window = Gtk.Window(title=sys.argv[1])
 window.set_default_size(700, 400)
-view = Gtk.TextView(wrap_mode=Gtk.WrapMode.WORD_CHAR, monospace=True)
+view = Gtk.TextView(wrap_mode=Gtk.WrapMode.WORD_CHAR, left_margin=32, right_margin=32, top_margin=24)
+style = Gtk.CssProvider()
+style.load_from_data(b'textview { font: 22px sans-serif; }')
+view.get_style_context().add_provider(style, Gtk.STYLE_PROVIDER_PRIORITY_APPLICATION)
 window.add(view)
 window.connect('destroy', Gtk.main_quit)
 
