@@ -63,14 +63,14 @@ const setListening = (enabled: boolean, newHotkey: string | null = null, window 
   hotkeys.requests.setHotkeyListeningMode(enabled, newHotkey, { window, address: '' });
 
 test('a press that the listener and the desktop both tell of toggles once', async () => {
-  await start('tap', 'Control+Super');
-  expect(keyboard.hotkey).toBe('Control+Super');
-  keyboard.emit('key-down', 'Control+Super');
-  shell.press('Control+Super');
+  await start('tap');
+  keyboard.start('F8');
+  keyboard.emit('key-down', 'F8');
+  shell.press('F8');
   expect(told()).toEqual(['toggle-dictation']);
 
   keyboard.stop(); // it died: the desktop's own way still works
-  shell.press('Control+Super');
+  shell.press('F8');
   expect(told()).toEqual(['toggle-dictation', 'toggle-dictation']);
 });
 

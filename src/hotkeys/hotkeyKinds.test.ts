@@ -18,7 +18,7 @@ test.each([
   ['MouseButton3', 'd', 'd', 'd'],
   ['rightoption', 'l', 'l', 'l'],
   ['RightOption+K', 'd', 'd', 'd'],
-  ['Control+Super', 'l', 'l', 'd'],
+  ['Control+Super', 'l', 'l', 'l'],
   ['capslock+A', 'd', 'l', 'd'],
 ])('%s on macOS, Windows, Linux: %s %s %s', (hotkey, ...expected) => {
   const platforms = ['darwin', 'win32', 'linux'] as const;

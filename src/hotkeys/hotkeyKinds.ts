@@ -44,12 +44,15 @@ export const isWindowsNativeHotkey = (hotkey: Hotkey, platform = process.platfor
   platform === 'win32' &&
   (hasCapsLockToken(hotkey) || isRightSideModifier(hotkey) || isModifierOnlyHotkey(hotkey));
 
-/** No desktop registers these. On Linux some take modifiers alone, so there they are tried. */
+/**
+ * Only a key listener tells of these. A desktop that registers modifiers alone takes from all other programs the
+ * shortcuts that begin with them.
+ */
 export const isNativeListenerHotkey = (hotkey: Hotkey, platform = process.platform) =>
   isGlobeLikeHotkey(hotkey) ||
   isMouseButtonHotkey(hotkey) ||
   isRightSideModifier(hotkey) ||
-  (platform !== 'linux' && isModifierOnlyHotkey(hotkey)) ||
+  isModifierOnlyHotkey(hotkey) ||
   isWindowsNativeHotkey(hotkey, platform);
 
 /** Whether the key listener of Windows or Linux has to run: a desktop tells only of presses, never of releases. */
@@ -59,12 +62,7 @@ export function needsNativeListener(
   platform = process.platform,
 ): hotkey is string {
   if (!hotkey || hasFnOrGlobeToken(hotkey)) return false;
-  return (
-    mode === 'push' ||
-    isRightSideModifier(hotkey) ||
-    isModifierOnlyHotkey(hotkey) ||
-    isWindowsNativeHotkey(hotkey, platform)
-  );
+  return mode === 'push' || isNativeListenerHotkey(hotkey, platform);
 }
 
 /** The form in which the desktop registers it: there a right-hand modifier is like any other. */

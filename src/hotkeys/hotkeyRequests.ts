@@ -37,7 +37,7 @@ export function hotkeyRequests({
 
   return {
     updateHotkey: (hotkey) => hotkeyManager.updateHotkey(hotkey, commands.createHotkeyCallback()),
-    notifyHotkeyChanged: (hotkey) => wiring.follow(hotkey),
+    notifyHotkeyChanged: () => wiring.follow(),
     setHotkeyListeningMode: (enabled, newHotkey, { window }) =>
       capture.setListeningMode(enabled, newHotkey ?? null, window),
     getHotkeyModeInfo: () => ({

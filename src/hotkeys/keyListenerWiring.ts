@@ -49,9 +49,10 @@ export class KeyListenerWiring {
   }
 
   /** After every change of hotkey or mode. A press that the listener can't see to its end is ended. */
-  follow(hotkey = this.#world.hotkeyManager.getCurrentHotkey()): void {
-    const { settings, listener, commands } = this.#world;
+  follow(): void {
+    const { hotkeyManager, settings, listener, commands } = this.#world;
     if (commands.isListeningMode) return;
+    const hotkey = hotkeyManager.getCurrentHotkey();
     const mode = settings.getActivationMode();
     if (mode === 'tap' || !listener.serves(hotkey)) commands.pushToTalk.release();
     if (needsNativeListener(hotkey, mode)) listener.start(hotkey);

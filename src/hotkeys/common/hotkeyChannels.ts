@@ -49,7 +49,7 @@ export interface HotkeyModeInfo {
 export const hotkeyChannels = {
   /** Registers another dictation hotkey and saves it; after a refusal the old one still works. */
   updateHotkey: request<(hotkey: string) => HotkeyUpdateResult>('update-hotkey', 1),
-  /** Tells the key listeners of the hotkey that was chosen. */
+  /** A page has another hotkey in its settings. The one that works is what `updateHotkey` registered. */
   notifyHotkeyChanged: notice<(hotkey: string) => void>('hotkey-changed', 1),
   /** While a page catches a new hotkey, none is registered. The new one comes with the end. */
   setHotkeyListeningMode: request<(enabled: boolean, newHotkey?: string | null) => ListeningModeResult>(
