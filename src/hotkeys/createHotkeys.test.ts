@@ -94,6 +94,14 @@ test('a change of mode or hotkey ends what is held, and the listener follows', a
   expect(keyboard.hotkey).toBe('F9');
 });
 
+test('a recording under way is stopped when the listener dies', async () => {
+  await start('push');
+  keyboard.emit('key-down', 'F8');
+  await vi.advanceTimersByTimeAsync(200);
+  keyboard.emit('error', new Error('killed'));
+  expect(told()).toEqual(['start-dictation', 'stop-dictation']);
+});
+
 test('a recording under way is stopped when a page begins to catch a hotkey', async () => {
   await start('push');
   keyboard.emit('key-down', 'F8');

@@ -41,6 +41,7 @@ export class KeyListenerWiring {
     for (const failure of ['error', 'unavailable'] as const) {
       listener.on(failure, (error) => {
         debugLogger.warn('No key listener', { failure, error }, 'hotkey');
+        commands.pushToTalk.release(); // nobody will tell of it any more
         this.#tellWhyItFails(i18nMain.t('windows.pttUnavailable'));
       });
     }
