@@ -33,6 +33,8 @@ uniform float uChipFace;
 const float REACH = 1.528665;
 const int CHIPS = 3;
 const int LOOKS = 4;
+/** How much light the strongest bend takes. Without it a bright rim eats into the outline on a white desktop. */
+const float BEND_LOSS = 0.4;
 
 /** Per axis: 0 where the side has room for the whole smooth corner, 1 where it has room for a round one only. */
 vec2 roundness(vec2 halfSize, float radius) {
@@ -139,7 +141,8 @@ vec4 glass() {
   vec3 color = vec3(rimLight(distance, direction, edge) * uHlAmount);
   for (int i = 0; i < LOOKS; i++) {
     float apart = 2.0 * (float(i) + 0.5) / float(LOOKS) - 1.0;
-    color += scene(refracted(distance + apart, direction)) / float(LOOKS);
+    float kept = 1.0 - BEND_LOSS * bending(distance + apart, uHeight, uCurvature);
+    color += kept * scene(refracted(distance + apart, direction)) / float(LOOKS);
   }
 
   for (int i = 0; i < CHIPS; i++) {
