@@ -10,46 +10,48 @@ type Variables = Record<string, string | undefined>;
 export function formatEnvFile(title: string, variables: Variables): string {
   const lines = Object.entries(variables)
     .filter(([, value]) => value)
-    .map(([key, value = '']) => `${key}=${/^["']|[\r\n]/.test(value) ? JSON.stringify(value) : value}`);
+    .map(([key, value = '']) => `${key}=${/^\s*["']|[\r\n]/.test(value) ? JSON.stringify(value) : value}`);
   return `${[`# ${title}`, ...lines].join('\n')}\n`;
 }
 
 export function parseEnvFile(text: string): Record<string, string> {
   const variables: Record<string, string> = {};
   for (const line of text.split(/\r?\n/)) {
-    const [, key, value] = /^\s*([\w.-]+)\s*=(.*)$/.exec(line) ?? [];
+    const [, key, value] = /^\s*([\w.-]+)\s*=(.*)$/s.exec(line) ?? [];
     if (key !== undefined && value !== undefined) variables[key] = unquote(value);
   }
   return variables;
 }
 
 function unquote(value: string): string {
-  const [, quoted] = /^\s*("(?:.*)")\s*$/.exec(value) ?? [];
-  if (quoted !== undefined) {
-    try {
-      return JSON.parse(quoted);
-    } catch {
-      return quoted.slice(1, -1);
-    }
+  const [, quote, inner = ''] = /^\s*(["'])(.*)\1\s*$/s.exec(value) ?? [];
+  if (!quote) return value;
+  if (quote === "'") return inner;
+  try {
+    return JSON.parse(`"${inner}"`);
+  } catch {
+    return inner; // written by hand
   }
-  return /^\s*'(.*)'\s*$/.exec(value)?.[1] ?? value;
+}
+
+function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return undefined;
+  }
 }
 
 /** Loads a settings file into the environment; a missing or unreadable one changes nothing. */
 export function loadEnvFile(path: string, env: NodeJS.ProcessEnv, { override }: { override: boolean }): void {
-  let text: string;
-  try {
-    text = readFileSync(path, 'utf8');
-  } catch {
-    return;
-  }
-  for (const [key, value] of Object.entries(parseEnvFile(text))) {
+  for (const [key, value] of Object.entries(parseEnvFile(readText(path) ?? ''))) {
     if (override || env[key] === undefined) env[key] = value;
   }
 }
 
 /** Whoever reads the file finds the old content or the new one, also after a crash in between. */
 export function replaceFile(path: string, content: string): void {
+  if (readText(path) === content) return;
   const temporary = `${path}.${process.pid}.${Date.now()}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, content, { flush: true });

@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -40,6 +40,8 @@ test.each([
   ['with quotes inside', `say "hi" and 'bye'`],
   ['in quotes', '"quoted"'],
   ['in single quotes', "'quoted'"],
+  ['in quotes after a blank', ' "quoted"'],
+  ['with a line separator', 'a\u2028b'],
   ['with a line break that would bring another setting', 'x\nHALVORA_LOG_LEVEL=fatal\r\nDICTATION_KEY=F1\r'],
 ])('a value %s reads back unchanged', async (_what, value) => {
   const manager = restart();
@@ -91,6 +93,17 @@ test('a setting holds for this run even where the file cannot be written', async
   expect(manager.getDictationKey()).toBe('F9');
   await expect(manager.saveRuntimeConfigToEnvFile()).rejects.toThrow();
   expect(readdirSync(folder)).toEqual(['.env']);
+});
+
+test('what the file says already is not written again, but a deleted file is', () => {
+  const manager = restart();
+  manager.saveActivationMode('tap');
+  const { ino } = statSync(file);
+  manager.saveActivationMode('tap');
+  expect(statSync(file).ino).toBe(ino);
+  rmSync(file);
+  manager.saveActivationMode('tap');
+  expect(content()).toBe(`${HEADER}ACTIVATION_MODE=tap\n`);
 });
 
 test('a process that is killed while it writes leaves a whole file', async () => {

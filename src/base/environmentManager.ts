@@ -65,7 +65,6 @@ export class EnvironmentManager {
   /** Rewrites the settings file; fails with the file system's error and then leaves the old one as it was. */
   async saveRuntimeConfigToEnvFile(): Promise<Saved & { path: string }> {
     this.#writeFile();
-    loadEnvFile(this.#file, this.#env, { override: false });
     return { success: true, path: this.#file };
   }
 
