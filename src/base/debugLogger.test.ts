@@ -71,11 +71,21 @@ test('the file holds a line for every entry, tags first, context last', async ()
 
 test('errors are written out, also deep inside a context', async () => {
   const logger = await startedLogger();
-  const error = Object.assign(new TypeError('no such key'), { code: 'ENOKEY', path: '/x' });
+  const cause = new Error('locked');
+  const error = Object.assign(new TypeError('no such key', { cause }), { code: 'ENOKEY', path: '/x' });
   logger.warn('failed', { attempts: [error] });
   const [, json = ''] = written(logger).split('failed ');
   expect(JSON.parse(json)).toEqual({
-    attempts: [{ name: 'TypeError', message: 'no such key', code: 'ENOKEY', path: '/x', stack: error.stack }],
+    attempts: [
+      {
+        name: 'TypeError',
+        message: 'no such key',
+        code: 'ENOKEY',
+        path: '/x',
+        stack: error.stack,
+        cause: { name: 'Error', message: 'locked', stack: cause.stack },
+      },
+    ],
   });
 });
 

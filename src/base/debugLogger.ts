@@ -186,17 +186,14 @@ export class DebugLogger {
     this.ensureFileLogging();
 
     const tags = `[${level.toUpperCase()}]${scope ? `[${scope}]` : ''}${source ? `[${source}]` : ''}`;
-    const details = context === undefined ? [] : [toLogText(context)];
+    const line = `${tags} ${message}${context === undefined ? '' : ` ${toLogText(context)}`}`;
     const print =
       LOG_LEVELS[level] >= LOG_LEVELS.error ? console.error : level === 'warn' ? console.warn : console.log;
-    print(`${tags} ${message}`, ...details);
+    print(line);
 
     if (this.#file === undefined) return;
     try {
-      writeSync(
-        this.#file,
-        `${[`[${new Date().toISOString()}] ${tags} ${message}`, ...details].join(' ')}\n`,
-      );
+      writeSync(this.#file, `[${new Date().toISOString()}] ${line}\n`);
     } catch {
       // A full disk must not stop a dictation.
     }

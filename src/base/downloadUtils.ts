@@ -141,6 +141,7 @@ async function downloadAttempt(
         onProgress?.(received, total);
       }
     }
+    await file.sync(); // or a power cut after the renaming leaves an empty file that counts as complete
   } finally {
     clearTimeout(stall);
     await file.close();

@@ -1,8 +1,8 @@
 /** Errors are written out: JSON alone would show them as `{}`. */
 const expandErrors = (_key: string, value: unknown): unknown => {
   if (!(value instanceof Error)) return value;
-  const { name, message, stack } = value;
-  return Object.assign({ name, message, code: (value as NodeJS.ErrnoException).code, stack }, value);
+  const { name, message, stack, cause } = value;
+  return Object.assign({ name, message, code: (value as NodeJS.ErrnoException).code, stack, cause }, value);
 };
 
 export function plainText(value: unknown): string {
