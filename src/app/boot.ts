@@ -27,6 +27,7 @@ import { TrayManager } from '../windows/trayManager.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { windowRequests } from '../windows/windowRequests.ts';
 import { followAppEvents } from './appEvents.ts';
+import { bootRequests } from './bootRequests.ts';
 import { bootChannels } from './common/bootChannels.ts';
 import { bridgeTable } from './common/bridgeTable.ts';
 import { setupCorvenaSidecarIpc } from './corvenaStatusRelay.ts';
@@ -35,6 +36,7 @@ import {
   applyDockIconSetting,
   ensureAutoStartEnabledByDefault,
   logStartupState,
+  offerSystemAudio,
   sayHowToDictate,
   setMacDockIcon,
   setupProductionPath,
@@ -49,6 +51,8 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
   try {
     trustSystemCertificates();
     await connected;
+    setMacDockIcon(shell);
+    offerSystemAudio(shell);
     managers = createManagers(shell);
     await startApp(shell, managers);
   } catch (error) {
@@ -87,13 +91,7 @@ function createManagers(shell: Shell) {
   shell.channels.setPageScript(pageScript(bridgeTable));
   const ipcHandlers = new IPCHandlers(shell);
   ipcHandlers.register(appChannels, appRequests({ shell, environmentManager, windowManager, trayManager }));
-  ipcHandlers.register(bootChannels, {
-    notifyActivationModeChanged(mode) {
-      environmentManager.saveActivationMode(mode);
-      hotkeys.activationModeChanged();
-    },
-    notifyStartMinimizedChanged: () => void environmentManager.saveStartMinimized(),
-  });
+  ipcHandlers.register(bootChannels, bootRequests({ shell, environmentManager, windowManager, hotkeys }));
   ipcHandlers.register(hotkeyChannels, hotkeys.requests);
   ipcHandlers.register(windowChannels, windowRequests(windowManager));
   ipcHandlers.register(permissionChannels, permissionRequests(shell));
@@ -132,8 +130,10 @@ async function startApp(shell: Shell, managers: Managers): Promise<void> {
     .start()
     .catch((error) => debugLogger.error('Corvena sidecar startup error', { error }));
 
+  const startsMinimized = environmentManager.getStartMinimized();
+  debugLogger.info('Start minimized', { enabled: startsMinimized });
   await windowManager.createMainWindow();
-  await windowManager.createControlPanelWindow();
+  if (!startsMinimized) await windowManager.createControlPanelWindow();
 
   clipboardManager.preWarm();
   const recoverAfterResume = () => {
@@ -145,10 +145,7 @@ async function startApp(shell: Shell, managers: Managers): Promise<void> {
 
   windowManager.controlPanel.ensureTrayHandler = () => trayManager.ensureTray();
   const hasTray = await trayManager.ensureTray();
-  if (shell.mac) {
-    setMacDockIcon(shell);
-    await applyDockIconSetting(environmentManager, windowManager.dockIcon, hasTray);
-  }
+  if (shell.mac) await applyDockIconSetting(environmentManager, windowManager.dockIcon, hasTray);
   sayHowToDictate(await hotkeys.ready, environmentManager.getActivationMode());
 }
 

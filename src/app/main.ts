@@ -10,7 +10,7 @@ import { quitOnSignals } from './quitOnSignals.ts';
 ignoreClosedOutput();
 const shell = createGtkShell({ pages: join(appFolder, 'dist/pages') });
 debugLogger.attach(shell.app);
-prepareProcess(shell.app);
+prepareProcess(shell);
 if (!(await shell.app.takeInstanceLock())) process.exit(0);
 quitOnSignals(shell.app);
 
@@ -18,5 +18,5 @@ quitOnSignals(shell.app);
 const connected = shell.app.start();
 connected.catch(() => {}); // boot looks at it when all is loaded
 const { boot } = await import('./boot.ts');
-installErrorTraps();
+installErrorTraps(); // not before: an application that can't be loaded must end
 await boot(shell, connected);

@@ -29,11 +29,11 @@ test('the channel settles the user-data folder, whose settings come after the en
   writeFileSync(join(folder, '.env'), 'HALVORA_CHANNEL=staging\nDICTATION_KEY=F7\n');
   writeFileSync(join(userData, '.env'), 'HALVORA_CHANNEL=production\nMEETING_KEY=F9\nCHAT_AGENT_KEY=F10\n');
   const env: NodeJS.ProcessEnv = { MEETING_KEY: 'F8' };
-  const { app } = createFakeShell({ isPackaged: true, folders: { app: folder, appData: folder } });
+  const shell = createFakeShell({ isPackaged: true, folders: { app: folder, appData: folder } });
 
-  prepareProcess(app, env, 'linux');
+  prepareProcess(shell, env, 'linux');
 
-  expect(app.getFolder('userData')).toBe(userData);
+  expect(shell.app.getFolder('userData')).toBe(userData);
   expect(env).toEqual({
     HALVORA_CHANNEL: 'staging',
     QUASTEL_APP_CHANNEL: 'staging',
@@ -41,6 +41,18 @@ test('the channel settles the user-data folder, whose settings come after the en
     MEETING_KEY: 'F8',
     CHAT_AGENT_KEY: 'F10',
   });
+});
+
+test.each([
+  ['production', 'com.brindlelabs.halvora'],
+  ['staging', 'com.brindlelabs.halvora.staging'],
+])('the taskbar of Windows knows the channel %s as %s', (HALVORA_CHANNEL, id) => {
+  const shell = createFakeShell({
+    folders: { app: folder, appData: folder },
+    win32: { setAppId() {}, screenSources: async () => [], answerDisplayMedia() {} },
+  });
+  prepareProcess(shell, { HALVORA_CHANNEL }, 'win32');
+  expect(shell.callsTo('win32.setAppId')).toEqual([[id]]);
 });
 
 test.each<[session: string, desktop: string | undefined, args: string[], x11: boolean]>([

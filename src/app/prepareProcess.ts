@@ -1,10 +1,14 @@
 import { join } from 'node:path';
 import { loadEnvFile } from '../base/envFile.ts';
-import type { ShellApp } from '../shell/contract.ts';
+import type { Shell } from '../shell/contract.ts';
 import { resolveReleaseChannel } from './releaseChannel.ts';
 
 /** Settles who we are and where our files lie. The instance lock and every page's profile depend on it. */
-export function prepareProcess(app: ShellApp, env = process.env, platform = process.platform): void {
+export function prepareProcess(
+  { app, win32 }: Pick<Shell, 'app' | 'win32'>,
+  env = process.env,
+  platform = process.platform,
+): void {
   loadEnvFile(join(app.getFolder('app'), '.env'), env, { override: false });
 
   const channel = resolveReleaseChannel(env, app.isPackaged);
@@ -18,6 +22,7 @@ export function prepareProcess(app: ShellApp, env = process.env, platform = proc
 
   // The pages' automatic theme is to be the light one there, whatever the system prefers.
   if (platform === 'win32') app.setTheme('light');
+  win32?.setAppId(`com.brindlelabs.halvora${channel === 'production' ? '' : `.${channel}`}`);
   if (platform === 'linux') {
     // Desktop portals remember permissions by this name.
     app.setDesktopFileName('halvora.desktop');

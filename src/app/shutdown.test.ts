@@ -26,6 +26,17 @@ test('the first request to quit waits for what runs beside us', async () => {
   expect(shell.callsTo('app.exit')).toEqual([[0]]);
 });
 
+test('a manager that fails to stop keeps nobody from quitting', async () => {
+  const { shell, stop, stopHotkeys, finish } = running();
+  stopHotkeys.mockImplementation(() => {
+    throw new Error('no bus');
+  });
+  shell.app.quit();
+  expect(stop).toHaveBeenCalledOnce();
+  finish();
+  await vi.waitUntil(() => shell.app.exitCode === 0);
+});
+
 test('a second one ends at once', () => {
   const { shell, stop } = running();
   shell.app.quit();

@@ -10,17 +10,15 @@ const PROGRAM_FOLDERS = ['/usr/local/bin', '/opt/homebrew/bin', '/usr/bin', '/bi
 /** macOS gives programs that are started from the desktop hardly any search path. */
 export function setupProductionPath(env = process.env, platform = process.platform): void {
   if (platform !== 'darwin' || env.VORLEN_ENV === 'development') return;
-  for (const folder of PROGRAM_FOLDERS) {
-    if (!env.PATH?.includes(folder)) env.PATH = env.PATH ? `${env.PATH}:${folder}` : folder;
-  }
+  const path = env.PATH ?? '';
+  const missing = PROGRAM_FOLDERS.filter((folder) => !path.includes(folder));
+  env.PATH = [path, ...missing].filter(Boolean).join(':');
 }
 
 export function setMacDockIcon({ app, mac }: Pick<Shell, 'app' | 'mac'>): void {
   if (!mac) return;
-  const icon = ['icon.png', 'icons/icon.png']
-    .map((name) => join(app.getFolder('resources'), name))
-    .find((path) => existsSync(path));
-  if (!icon) {
+  const icon = join(app.getFolder('resources'), 'icons/icon.png');
+  if (!existsSync(icon)) {
     debugLogger.warn('Dock icon not found; continuing startup without custom dock icon');
     return;
   }
@@ -29,6 +27,19 @@ export function setMacDockIcon({ app, mac }: Pick<Shell, 'app' | 'mac'>): void {
   } catch (error) {
     debugLogger.warn('Failed to set Dock icon; continuing startup', { error });
   }
+}
+
+/** On Windows a page hears what the machine plays only together with a picture of the screen. */
+export function offerSystemAudio({ win32 }: Pick<Shell, 'win32'>): void {
+  win32?.answerDisplayMedia(async () => {
+    try {
+      const [screen] = await win32.screenSources();
+      return screen === undefined ? undefined : { screen, audio: 'loopback' };
+    } catch (error) {
+      debugLogger.error('No screen to record', { error }, 'meeting');
+      return undefined;
+    }
+  });
 }
 
 function asked<Answer>(question: () => Answer): Answer | string {

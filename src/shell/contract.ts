@@ -23,6 +23,8 @@ export interface Shell {
   notify(notification: NotificationOptions): Promise<boolean>;
   /** Only on macOS. */
   readonly mac?: ShellMac;
+  /** Only on Windows, the system; `windows` are the ones on the screen. */
+  readonly win32?: ShellWin32;
 }
 
 /** Handed to listeners that may stop what was about to happen. */
@@ -86,12 +88,29 @@ export interface ShellApp extends EventEmitter<AppEvents> {
 }
 
 export interface ShellMac {
+  /** Whom the person's permissions belong to. */
+  readonly bundleId: string;
   setDockIcon(path: string): void;
   showDock(): Promise<void>;
   hideDock(): void;
   microphoneStatus(): string;
   askForMicrophone(): Promise<boolean>;
   isAccessibilityTrusted(prompt: boolean): boolean;
+}
+
+export interface ShellWin32 {
+  /** Windows of one id share a button of the taskbar. Must precede the first window. */
+  setAppId(id: string): void;
+  /** The screens that can be recorded, by their ids. */
+  screenSources(): Promise<string[]>;
+  /** Decides what a page records that asks for the screen; without an answer it is refused. */
+  answerDisplayMedia(answer: () => Promise<DisplayMedia | undefined>): void;
+}
+
+export interface DisplayMedia {
+  screen: string;
+  /** What the machine itself plays. */
+  audio: 'loopback';
 }
 
 // -------------------------------------------------------------------------------------------- windows

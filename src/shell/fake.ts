@@ -12,6 +12,7 @@ import type {
   Shell,
   ShellApp,
   ShellMac,
+  ShellWin32,
   TrayOptions,
 } from './contract.ts';
 import { displayNearest } from './displayNearest.ts';
@@ -37,6 +38,7 @@ export interface FakeOptions {
   /** Default: there is one. */
   hasKeyring?: boolean;
   mac?: ShellMac;
+  win32?: ShellWin32;
 }
 
 export type FakeShell = ReturnType<typeof createFakeShell>;
@@ -107,6 +109,7 @@ export function createFakeShell(options: FakeOptions = {}) {
     opener: recorded(calls, 'opener', new FakeOpener()),
     secrets: recorded(calls, 'secrets', new FakeSecrets(options.hasKeyring ?? true)),
     mac: options.mac && recorded(calls, 'mac', options.mac),
+    win32: options.win32 && recorded(calls, 'win32', options.win32),
   };
   return shell satisfies Shell;
 }
