@@ -1,4 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
@@ -73,4 +75,17 @@ test('two windows of the one page show their own views and agree on the settings
 
   shell.app.setTheme('dark');
   await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
+});
+
+test('a page reaches a transcription server of the own network, which knows nothing of browsers', async () => {
+  const server = createServer((request, response) => {
+    request.resume().on('end', () => response.end('{"text":"hello"}'));
+  });
+  // Any address but those that everyone calls local.
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.2', resolve));
+  const address = `http://127.0.0.2:${(server.address() as AddressInfo).port}/v1/audio/transcriptions`;
+  const { page } = await open();
+  const answer = `fetch('${address}', { method: 'POST', body: new FormData() }).then((reply) => reply.json())`;
+  expect(await page.run(answer)).toEqual({ text: 'hello' });
+  server.close();
 });

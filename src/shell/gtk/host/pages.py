@@ -90,6 +90,8 @@ class Page(WebKit2.WebView):
             'notify::uri': lambda *_: self.tell('address', address=self.get_uri() or ''),
         }.items():
             self.connect(signal, callback(listener))
+        # A transcription server that people configure knows nothing of browsers and their origins.
+        self.set_cors_allowlist(['http://*/*', 'https://*/*'])
         self.show()
         self.load_uri('about:blank')  # starts the process
 
