@@ -68,6 +68,7 @@ class Window(Gtk.Window):
         rgba = Gdk.RGBA()
         rgba.parse(color)
         self.page.set_background_color(rgba)
+        self.override_background_color(Gtk.StateFlags.NORMAL, rgba)  # seen where the page has yet to draw
 
     def set_toolbar(self, is_toolbar):
         self.set_type_hint(Gdk.WindowTypeHint.TOOLBAR if is_toolbar else Gdk.WindowTypeHint.NORMAL)
