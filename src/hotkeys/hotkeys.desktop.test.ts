@@ -55,7 +55,9 @@ test('where a tap toggles, a key that is held toggles once', async () => {
 test.each([
   ['ru', 'F8', ['74']],
   ['ru', 'Control+Super', ['37', '133']],
-  ['ru,us', 'Control+Shift+K', ['37', '50', '45']],
+  ['ru', 'Control+Shift+K', ['37', '50', '45']],
+  ['de', 'Control+Z', ['37', '52']],
+  ['us', 'Control+num5', ['37', '84']],
   ['us -option ctrl:nocaps', 'Control+Shift+K', ['66', '50', '45']],
 ])('with the keyboard layout %s, %s starts and stops', async (layout, hotkey, places) => {
   const { desktop, hotkeys, sender } = run;

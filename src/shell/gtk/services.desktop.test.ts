@@ -102,11 +102,11 @@ test('a held key is one press, whatever the lock keys and the layout say', async
   await keys.tap('super+ctrl');
   await expectSeen(seen, 'F8', 'Control+Super');
 
-  run('setxkbmap', ['fr']); // where Q is where A was
-  const whereAWas = '38';
+  run('setxkbmap', ['fr']); // which types an A where others have Q
+  const placeOfQ = '24';
   await expect
     .poll(async () => {
-      run('xdotool', ['keydown', 'ctrl', 'key', whereAWas, 'keyup', 'ctrl']);
+      run('xdotool', ['keydown', 'ctrl', 'key', placeOfQ, 'keyup', 'ctrl']);
       return seen.splice(0);
     })
     .toContain('Control+Q');

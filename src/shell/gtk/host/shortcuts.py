@@ -16,6 +16,17 @@ from .pipe import callback, command, emit
 MODIFIERS = sum(int(bit) for bit in accelerators.MODIFIERS.values())
 LOCKS = [0, X.LockMask, X.Mod2Mask, X.LockMask | X.Mod2Mask]  # Caps Lock and Num Lock change no shortcut
 
+# A shortcut is a place on the keyboard, whatever the person's layout types there. These places have other names in
+# other layouts, so X's numbers of them stand here by what a US keyboard has on them.
+ROWS = {10: '1234567890-=', 24: 'qwertyuiop[]', 38: "asdfghjkl;'`", 51: '\\zxcvbnm,./'}
+PLACES = {
+    **{key: [first + offset] for first, row in ROWS.items() for offset, key in enumerate(row)},
+    **{f'F{number}': [178 + number] for number in range(13, 25)},
+    **{f'KP_{digit}': [place] for digit, place in enumerate([90, 87, 88, 89, 83, 84, 85, 79, 80, 81])},
+    'KP_Decimal': [91],
+    'Return': [36, 104],
+}
+
 _display = None
 _held = {}  # accelerator: the places where its key is, as (keycode, modifiers)
 _let_go = {}  # keycode: when
@@ -52,7 +63,10 @@ def _connect():
 def _find(accelerator):
     names = accelerator.split('+')
     if names[-1] not in accelerators.MODIFIERS:
-        return _find_key(*accelerators.parse(accelerator))
+        keyval, modifiers = accelerators.parse(accelerator)
+        if names[-1] in PLACES:
+            return {(place, modifiers) for place in PLACES[names[-1]]}
+        return _find_key(keyval, modifiers)
     # Modifiers alone: whichever is pressed last.
     places = set()
     for last in names:

@@ -166,6 +166,8 @@ class Window(Gtk.Window):
 
     def _on_map(self, *_):
         self.is_on_screen = True
+        self.pointer_is_inside = True  # as far as the page knows: nobody told it what happened while it was hidden
+        self.move_pointer(-1, -1)
         self.tell('shown')
         if self.wants_focus:
             self.take_focus()
