@@ -78,6 +78,7 @@ function createManagers(shell: Shell) {
 
   const windowManager = new WindowManager(shell);
   const trayManager = new TrayManager(shell, windowManager);
+  windowManager.controlPanel.ensureTrayHandler = () => trayManager.ensureTray();
   const hotkeys = createHotkeys(shell, environmentManager, windowManager);
   windowManager.initializeHotkey = hotkeys.initializeHotkey;
   const clipboardManager = new ClipboardManager(shell.clipboard);
@@ -115,15 +116,17 @@ function createManagers(shell: Shell) {
 }
 
 /** The windows come as early as they can; what they don't need comes behind them or beside them. */
-async function startApp(shell: Shell, managers: Managers): Promise<void> {
-  const {
+async function startApp(
+  shell: Shell,
+  {
     environmentManager,
     windowManager,
     trayManager,
     hotkeys,
     clipboardManager,
     corvenaLocalAsrManager,
-  } = managers;
+  }: Managers,
+): Promise<void> {
   logStartupState(shell);
   void ensureAutoStartEnabledByDefault(shell.app);
   corvenaLocalAsrManager
@@ -143,7 +146,6 @@ async function startApp(shell: Shell, managers: Managers): Promise<void> {
   shell.power.on('resumed', recoverAfterResume);
   shell.power.on('unlocked', recoverAfterResume);
 
-  windowManager.controlPanel.ensureTrayHandler = () => trayManager.ensureTray();
   const hasTray = await trayManager.ensureTray();
   if (shell.mac) await applyDockIconSetting(environmentManager, windowManager.dockIcon, hasTray);
   sayHowToDictate(await hotkeys.ready, environmentManager.getActivationMode());

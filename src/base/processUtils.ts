@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { resourcesFolder } from './folders.ts';
@@ -21,14 +21,6 @@ type Child = ChildProcess | null | undefined;
 const isRunning = (child: Child): child is ChildProcess & { pid: number } =>
   child?.pid !== undefined && child.exitCode === null && child.signalCode === null;
 
-/** Windows has no gentle signal, and killing only the child would leave what it started. */
-function killTree(pid: number): void {
-  spawn('taskkill', ['/pid', String(pid), '/f', '/t'], { stdio: 'ignore', windowsHide: true }).on(
-    'error',
-    () => {},
-  );
-}
-
 /** Signals one child. Never fails. */
 export function killProcess(
   child: Child,
@@ -37,8 +29,9 @@ export function killProcess(
 ): void {
   if (!isRunning(child)) return;
   try {
-    if (platform === 'win32') killTree(child.pid);
-    else child.kill(signal);
+    if (platform !== 'win32') child.kill(signal);
+    // Windows has no gentle signal, and killing only the child would leave what it started.
+    else execFile('taskkill', ['/pid', `${child.pid}`, '/f', '/t'], { windowsHide: true }, () => {});
   } catch {
     // It has just ended.
   }
@@ -52,11 +45,10 @@ export function killProcessGroup(
 ): void {
   if (!isRunning(child)) return;
   try {
-    if (platform === 'win32') killTree(child.pid);
+    if (platform === 'win32') killProcess(child, signal, platform);
     else process.kill(-child.pid, signal);
   } catch {
-    // It leads no group.
-    killProcess(child, signal, platform);
+    killProcess(child, signal, platform); // it leads no group
   }
 }
 
