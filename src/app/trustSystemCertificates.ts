@@ -1,7 +1,7 @@
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { debugLogger } from '../base/debugLogger.ts';
 
-/** Lets our requests through where a company's own authority signs the traffic. Takes a tenth of a second. */
+/** Lets our requests through where a company's own authority signs the traffic. It takes a moment, while the desktop connects. */
 export function trustSystemCertificates(): void {
   try {
     const system = getCACertificates('system');
