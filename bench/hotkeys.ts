@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import { MIN_HOLD_DURATION_MS } from '../src/hotkeys/hold.ts';
 import { openHotkeys } from '../test/hotkeys.ts';
+import { median } from './tools/median.ts';
 
 const PRESSES = 50;
 
@@ -26,10 +27,9 @@ export default async function hotkeys() {
   }
   await close();
 
-  delays.sort((a, b) => a - b);
   const note = `beyond the ${MIN_HOLD_DURATION_MS} ms that tell a hold from a tap`;
   return [
-    { name: 'key down to the start of a dictation', value: delays[PRESSES / 2] ?? 0, unit: 'ms', note },
-    { name: `the slowest of ${PRESSES}`, value: delays.at(-1) ?? 0, unit: 'ms', note },
+    { name: 'key down to the start of a dictation', value: median(delays), unit: 'ms', note },
+    { name: `the slowest of ${PRESSES}`, value: Math.max(...delays), unit: 'ms', note },
   ];
 }

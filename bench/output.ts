@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { ClipboardManager } from '../src/output/clipboardManager.ts';
 import { openTestShell } from '../test/shell.ts';
+import { median } from './tools/median.ts';
 
 const PASTES = 50;
 
@@ -20,10 +21,9 @@ export default async function output() {
   editor.close();
   await close();
 
-  times.sort((a, b) => a - b);
   const note = 'no prescribed wait in it; the clipboard is put back 200 ms later';
   return [
-    { name: 'paste to text in the editor, median', value: times[PASTES / 2] ?? 0, unit: 'ms', note },
-    { name: 'paste to text in the editor, worst', value: times.at(-1) ?? 0, unit: 'ms' },
+    { name: 'paste to text in the editor, median', value: median(times), unit: 'ms', note },
+    { name: 'paste to text in the editor, worst', value: Math.max(...times), unit: 'ms' },
   ];
 }

@@ -1,10 +1,11 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { type Desktop, startDesktop } from '../test/desktop/desktop.ts';
 import { openTestShell } from '../test/shell.ts';
+import { median } from './tools/median.ts';
+import { familyOf, memoryOf } from './tools/processes.ts';
 
 const RUNS = 7;
 const CENTER = [800, 500] as const;
@@ -19,7 +20,7 @@ export default async function shell() {
   });
   const [application] = await startApplication(desktop);
   await setTimeout(10_000);
-  const memory = weigh(application);
+  const memory = memoryOf(familyOf(application.pid as number));
   await end(application);
 
   const stage = await openTestShell({ 'index.html': '<!doctype html><title>Page</title>' });
@@ -65,38 +66,8 @@ async function end(application: ChildProcess): Promise<void> {
   await setTimeout(500);
 }
 
-/** Shared memory is counted once, in parts, for all that share it. */
-function weigh(application: ChildProcess): number {
-  const parents = new Map(
-    readdirSync('/proc')
-      .filter((name) => /^\d+$/.test(name))
-      .map((id) => [
-        Number(id),
-        Number(
-          read(id, 'stat')
-            .replace(/.*\) \S /, '')
-            .split(' ')[0],
-        ),
-      ]),
-  );
-  const belongs = (id: number | undefined): boolean =>
-    id !== undefined && (id === application.pid || belongs(parents.get(id)));
-  const kilobytes = [...parents.keys()]
-    .filter(belongs)
-    .map((id) => Number(/^Pss:\s+(\d+)/m.exec(read(`${id}`, 'smaps_rollup'))?.[1] ?? 0));
-  return kilobytes.reduce((sum, size) => sum + size, 0) / 1000;
-}
-
-function read(id: string, file: string): string {
-  try {
-    return readFileSync(`/proc/${id}/${file}`, 'utf8');
-  } catch {
-    return ''; // it has ended meanwhile
-  }
-}
-
 async function repeat(measure: () => Promise<number>): Promise<number> {
   const values: number[] = [];
   for (let run = 0; run < RUNS; run++) values.push(await measure());
-  return values.sort((a, b) => a - b)[RUNS >> 1] as number;
+  return median(values);
 }

@@ -14,7 +14,9 @@ view = Gtk.TextView(wrap_mode=Gtk.WrapMode.WORD_CHAR, left_margin=32, right_marg
 style = Gtk.CssProvider()
 style.load_from_data(b'textview { font: 22px sans-serif; }')
 view.get_style_context().add_provider(style, Gtk.STYLE_PROVIDER_PRIORITY_APPLICATION)
-window.add(view)
+scroller = Gtk.ScrolledWindow()  # a long text must not stretch the window
+scroller.add(view)
+window.add(scroller)
 window.connect('destroy', Gtk.main_quit)
 
 

@@ -1,0 +1,110 @@
+import { once } from 'node:events';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { MIN_HOLD_DURATION_MS } from '../src/hotkeys/hold.ts';
+import { startDesktop } from '../test/desktop/desktop.ts';
+import { recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
+import { median } from './tools/median.ts';
+import { familyOf, memoryOf, processorTimeOf } from './tools/processes.ts';
+
+const DICTATIONS = 20;
+const IDLE_MS = 60_000;
+
+/** The road of a dictation, stage by stage, as the log and the screen of a running application tell it. */
+export default async function dictation() {
+  await using desktop = await startDesktop({ env: { LOG_LEVEL: 'debug' } });
+  const application = await startVorlen(desktop);
+  const editor = await desktop.openEditor();
+  const isCapsuleVisible = watchCapsule(desktop);
+  const log = followLog(join(desktop.home, '.config/Vorlen-development/logs'));
+  const longest = recordings.slice(0, -1).reduce((a, b) => (a.text.length > b.text.length ? a : b));
+
+  let microphoneOpened = 0;
+  const sound = desktop.start('stdbuf', ['-oL', 'pactl', 'subscribe'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  sound.stdout?.on('data', (events) => {
+    if (`${events}`.includes("'new' on source-output")) microphoneOpened = now();
+  });
+
+  const stages = new Map<string, number[]>();
+  const note = (stage: string, time: number) => stages.set(stage, [...(stages.get(stage) ?? []), time]);
+  let memoryDictating = 0;
+  for (let run = 0; run < DICTATIONS; run++) {
+    const before = await editor.text();
+    const pressed = now();
+    await desktop.keys.down('F8');
+    while (!isCapsuleVisible()) await pause(1);
+    note('key down to the capsule', now() - pressed - MIN_HOLD_DURATION_MS);
+    await desktop.playIntoMicrophone(longest.file);
+    note('key down to the open microphone', microphoneOpened - pressed - MIN_HOLD_DURATION_MS);
+    memoryDictating = memoryOf(familyOf(application.pid as number));
+    log.forget();
+    const released = now();
+    await desktop.keys.up('F8');
+    while ((await editor.text()) === before) await pause(1);
+    const arrived = now();
+    while (isCapsuleVisible()) await pause(10);
+    await pause(250);
+
+    const heard = log.find('Corvena chunk transcription starting');
+    const recognised = log.find('Corvena transcription chunks combined');
+    const back = log.find('Pipeline timing');
+    const pasted = log.find('Text pasted');
+    const { clipboardSetMs = 0, pasteCommandMs = 0 } = pasted.context.timings ?? {};
+    note('key up to the recording at the engine', heard.time - released);
+    note('recognition', recognised.time - heard.time);
+    note('text back in the page, tidied', back.time - recognised.time);
+    note('text on the clipboard, target found', clipboardSetMs);
+    note('paste key sent', pasteCommandMs);
+    note('text in the editor', arrived - pasted.time);
+    note('key up to the text in the editor', arrived - released);
+  }
+
+  await pause(10_000);
+  const family = familyOf(application.pid as number);
+  const spent = processorTimeOf(family);
+  await pause(IDLE_MS);
+  const idle = processorTimeOf(family) - spent;
+  const memoryIdle = memoryOf(family);
+  application.kill('SIGTERM');
+  await once(application, 'exit');
+
+  return [
+    ...[...stages].map(([name, times]) => ({
+      name: `dictation: ${name}`,
+      value: median(times),
+      unit: 'ms',
+      note: name.startsWith('key down') ? `after the prescribed ${MIN_HOLD_DURATION_MS} ms` : undefined,
+    })),
+    { name: 'memory of all processes while dictating', value: memoryDictating, unit: 'MB' },
+    { name: 'memory of all processes at rest', value: memoryIdle, unit: 'MB' },
+    { name: 'processor time of an idle minute', value: (idle / IDLE_MS) * 100, unit: '% of a core' },
+  ];
+}
+
+/** In the log's measure: milliseconds since 1970. */
+const now = () => performance.timeOrigin + performance.now();
+
+interface Entry {
+  time: number;
+  context: { timings?: { clipboardSetMs: number; pasteCommandMs: number } };
+}
+
+/** Finds the last line with a message among those written since `forget`. */
+function followLog(folder: string) {
+  const [file = ''] = readdirSync(folder).map((name) => join(folder, name));
+  let start = 0;
+  return {
+    forget() {
+      start = readFileSync(file).length;
+    },
+    find(message: string): Entry {
+      const lines = readFileSync(file).subarray(start).toString();
+      const found = new RegExp(`^\\[([^\\]]+)\\] \\S+ ${message} (\\{.*?^\\})`, 'ms').exec(lines);
+      if (!found) throw new Error(`"${message}" is not in the log`);
+      return { time: Date.parse(found[1] as string), context: JSON.parse(found[2] as string) };
+    },
+  };
+}
