@@ -12,7 +12,8 @@ import type { Frames } from './frames.ts';
  * The page may have been taken over by a script that means harm and replaces the methods of every built-in object.
  * So `openPort` takes what it needs at the start and looks nothing up later, its records have no prototype whose
  * getters could change them, and the element lies in a shadow tree: else `window.event` would give it away to a
- * getter that runs while an answer is handed over.
+ * getter that runs while an answer is handed over. No promise of the relay may fail unheard: the page would be told,
+ * and find the relay's world behind the failure.
  */
 export type FromPage = [kind: 'request' | 'notice', id: number, channel: string, args: unknown[]];
 export type ToPage =
@@ -133,7 +134,9 @@ export function relay(
       element.addEventListener('from-page', (message) => {
         const { detail } = message as CustomEvent<FromPage | null>;
         if (!detail) return;
-        void post('send', encode([life, ...detail]));
+        post('send', encode([life, ...detail])).catch(() =>
+          tell(element, ['failure', detail[1], `${detail[2]} was cut off`]),
+        );
         message.preventDefault();
       });
       listen(element).catch(() => {}); // the page goes, or the host has gone
@@ -141,7 +144,9 @@ export function relay(
     { once: true },
   );
   document.dispatchEvent(new Event('port-wanted'));
-  void firstDrawing().then(() => post('drawn'));
+  firstDrawing()
+    .then(() => post('drawn'))
+    .catch(() => {});
 
   /** A page that has nothing to show yet, such as a hidden overlay's, is ready soon after it has loaded. */
   function firstDrawing(): Promise<unknown> {
@@ -158,10 +163,13 @@ export function relay(
       for (let start = 0; start < data.length; ) {
         const end = start + frameLength(data.subarray(start));
         const [receiver, ...detail] = decode(data.subarray(start, end)) as [string | null, ...ToPage];
-        if (receiver === null || receiver === life)
-          element.dispatchEvent(new CustomEvent('to-page', { detail }));
+        if (receiver === null || receiver === life) tell(element, detail);
         start = end;
       }
     }
+  }
+
+  function tell(element: PageElement, detail: ToPage) {
+    element.dispatchEvent(new CustomEvent('to-page', { detail }));
   }
 }

@@ -136,7 +136,12 @@ const ATTACK = `(async () => {
       await tried(async () => answers.push((await fetch('/port/' + path, { method: 'POST', headers: { 'X-Port-Key': key }, body: 'x' })).status));
     }
   }
-  return { stolen, answers, resources: performance.getEntriesByType('resource').map((entry) => entry.name).filter((name) => /key|[0-9a-f]{8}-/.test(name)) };
+
+  addEventListener('unhandledrejection', (event) => stolen.push(event.reason.constructor.constructor !== Function && 'the world of the relay'));
+  const cutOff = allowed(4).catch((error) => error.message);
+  window.stop();
+  await new Promise((done) => setTimeout(done, 300));
+  return { stolen, answers, cutOff: await cutOff, resources: performance.getEntriesByType('resource').map((entry) => entry.name).filter((name) => /key|[0-9a-f]{8}-/.test(name)) };
 })()`;
 
 test('a page that was taken over can only use the channels that its bridge offers', async () => {
@@ -152,13 +157,21 @@ test('a page that was taken over can only use the channels that its bridge offer
     window.page.send('news', i);
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
-  expect(await attack).toEqual({ stolen: [], answers: Array(9).fill(403), resources: [] });
+  expect(await attack).toEqual({
+    stolen: [],
+    answers: Array(9).fill(403),
+    cutOff: 'allowed was cut off',
+    resources: [],
+  });
   expect(new Set(stage.messages.map((message) => message.channel))).toEqual(new Set(['allowed']));
   stage.offerEverything();
 });
 
-test('a foreign page, and a foreign frame in our own, have no bridge, no answer and no microphone', async () => {
+test('a foreign page has no bridge, no answer, no microphone and no look at others; a foreign frame does not load', async () => {
   const reports: string[] = [];
+  const neighbour = createServer((_, response) => response.end('private'));
+  await new Promise<void>((resolve) => neighbour.listen(0, '127.0.0.1', resolve));
+  const neighbourAddress = `http://127.0.0.1:${(neighbour.address() as AddressInfo).port}/`;
   const site = createServer((request, response) => {
     if (request.url !== '/') reports.push(decodeURIComponent(request.url?.slice(1) ?? ''));
     response.setHeader('content-type', 'text/html').end(`<script>(async () => {
@@ -168,25 +181,39 @@ test('a foreign page, and a foreign frame in our own, have no bridge, no answer 
       await report('port ' + (await post.then((answer) => answer.status, () => 'refused')));
       await report('file ' + (await fetch('vorlen://app/assets/main.js').then((answer) => answer.text(), () => 'refused')));
       await report('microphone ' + (await (navigator.mediaDevices?.getUserMedia({ audio: true }) ?? Promise.reject()).then(() => 'open', () => 'refused')));
+      await report('neighbour ' + (await fetch('${neighbourAddress}').then((answer) => answer.text(), () => 'refused')));
     })()</script>`);
   });
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
-  const refused = ['bridge undefined', 'port refused', 'file refused', 'microphone refused'];
+  const refused = [
+    'bridge undefined',
+    'port refused',
+    'file refused',
+    'microphone refused',
+    'neighbour refused',
+  ];
 
   const { page } = await open();
   await page.run(`location.href = '/open.html'`);
   await expect.poll(() => page.run('document.title')).toBe('Without a policy');
-  await page.run(
-    `document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' })), 0`,
-  );
-  await expect.poll(() => reports).toEqual(refused);
-  reports.length = 0;
+  const readNeighbour = `fetch('${neighbourAddress}').then((answer) => answer.text())`;
+  expect(await page.run(readNeighbour)).toBe('private');
+  const violated = await page.run(`new Promise((resolve) => {
+    addEventListener('securitypolicyviolation', (event) => resolve(event.effectiveDirective));
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' }));
+  })`);
+  expect([violated, reports]).toEqual(['frame-src', []]);
+
   await page.run(`location.href = '${address}'`);
   await expect.poll(() => reports).toEqual(refused);
   expect(page.address).toBe(address);
   expect(stage.messages).toEqual([]);
+  await page.load();
+  await page.run(`location.href = '/open.html'`);
+  await expect.poll(() => page.run(readNeighbour).catch(() => '')).toBe('private');
   site.close();
+  neighbour.close();
 });
 
 test('a page leaves only where it is let, and opens no windows', async () => {

@@ -18,6 +18,9 @@ from .pipe import Later, callback, command, emit, log, log_failure
 ORIGIN = 'vorlen://app'
 FRAME_MS = 16
 
+# A foreign frame would share what the application's own page may reach.
+NO_FRAMES = "frame-src 'none'; object-src 'none'"
+
 # The application opens two windows at once when it starts. To start a page's process takes far longer than to load
 # the page, so theirs are started first of all.
 PAGES_AT_START = 2
@@ -37,7 +40,7 @@ def configure(folder, profile, developer):
     storage = WebKit2.WebsiteDataManager(
         base_data_directory=os.path.join(profile, 'pages'), base_cache_directory=os.path.join(profile, 'pages', 'cache')
     )
-    _context = WebKit2.WebContext(website_data_manager=storage)
+    _context = WebKit2.WebContext(website_data_manager=storage, process_swap_on_cross_site_navigation_enabled=True)
     _context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
     _context.set_sandbox_enabled(_can_sandbox())
     security = _context.get_security_manager()
@@ -87,11 +90,9 @@ class Page(WebKit2.WebView):
             'close': lambda _: emit('window', window=self.window, event='closing'),
             'permission-request': self._on_permission_request,
             'context-menu': lambda *_: True,
-            'notify::uri': lambda *_: self.tell('address', address=self.get_uri() or ''),
+            'notify::uri': self._on_address,
         }.items():
             self.connect(signal, callback(listener))
-        # A transcription server that people configure knows nothing of browsers and their origins.
-        self.set_cors_allowlist(['http://*/*', 'https://*/*'])
         self.show()
         self.load_uri('about:blank')  # starts the process
 
@@ -154,6 +155,13 @@ class Page(WebKit2.WebView):
         self.has_process = True
         if self.wanted:
             self.load_uri(self.wanted)
+
+    def _on_address(self, *_):
+        if self.is_own():
+            # A transcription server that people configure knows nothing of browsers and their origins. WebKit lets the
+            # whole process read it, hence NO_FRAMES.
+            self.set_cors_allowlist(['http://*/*', 'https://*/*'])
+        self.tell('address', address=self.get_uri() or '')
 
     def _on_load_changed(self, _, event):
         if not self.has_process:
@@ -257,7 +265,9 @@ def reload(window):
 
 @command('page.decide')
 def decide(window, decision, allow):
-    held = _pages[window].decisions.pop(decision)
+    page = _pages[window]
+    held = page.decisions.pop(decision)
+    page.set_cors_allowlist([])  # for the process of the page that comes; see `_on_address`
     held.use() if allow else held.ignore()
 
 
@@ -346,5 +356,6 @@ def _respond(request, content, content_type=None, status=200):
         response.set_content_type(content_type)  # for what the page loads
         headers = Soup.MessageHeaders.new(Soup.MessageHeadersType.RESPONSE)
         headers.append('Content-Type', content_type)  # for what it fetches
+        headers.append('Content-Security-Policy', NO_FRAMES)
         response.set_http_headers(headers)
     request.finish_with_response(response)
