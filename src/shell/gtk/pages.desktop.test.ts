@@ -205,6 +205,11 @@ test('a foreign page has no bridge, no answer, no microphone and no look at othe
   })`);
   expect([violated, reports]).toEqual(['frame-src', []]);
 
+  page.once('navigating', (navigation) => navigation.cancel());
+  await page.run(`location.href = '${address}'`);
+  await expect.poll(() => page.listenerCount('navigating')).toBe(0);
+  expect(await page.run(readNeighbour)).toBe('private');
+
   await page.run(`location.href = '${address}'`);
   await expect.poll(() => reports).toEqual(refused);
   expect(page.address).toBe(address);

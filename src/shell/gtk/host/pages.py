@@ -267,8 +267,11 @@ def reload(window):
 def decide(window, decision, allow):
     page = _pages[window]
     held = page.decisions.pop(decision)
+    if not allow:
+        held.ignore()
+        return
     page.set_cors_allowlist([])  # for the process of the page that comes; see `_on_address`
-    held.use() if allow else held.ignore()
+    held.use()
 
 
 @command('page.run')
