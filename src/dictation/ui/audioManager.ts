@@ -1,7 +1,7 @@
 import { getSettings } from '../../settings/ui/settingsStore.ts';
 import type { MeterReading } from './audioLevel.ts';
 import { type Capture, startCapture } from './capture.ts';
-import { Microphone } from './microphone.ts';
+import { findBuiltInMicrophone, Microphone } from './microphone.ts';
 import { type DictationResult, processAudio } from './processAudio.ts';
 import { type RecordingError, toMicrophoneError } from './recordingErrors.ts';
 
@@ -40,7 +40,7 @@ export class AudioManager {
   constructor(callbacks: RecorderCallbacks) {
     this.#callbacks = callbacks;
     // The first look at the devices takes 100 ms, in which somebody might already speak.
-    void this.#microphone.choose(getSettings());
+    void findBuiltInMicrophone();
   }
 
   getState(): RecorderState {
@@ -53,10 +53,9 @@ export class AudioManager {
     const start = { kind: 'starting' as const, isStopWanted: false };
     this.#stage = start;
     try {
-      const device = await this.#microphone.choose(getSettings());
-      if (start.isStopWanted) return false;
-      const microphone = await this.#microphone.open(device);
-      const capture = startCapture(microphone, this.#callbacks.onAudioLevel);
+      const microphone = await this.#microphone.open(getSettings(), () => !start.isStopWanted);
+      if (!microphone) return false;
+      const capture = await startCapture(microphone, this.#callbacks.onAudioLevel);
       if (start.isStopWanted) {
         capture.discard();
         return false;

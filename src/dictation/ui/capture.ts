@@ -1,9 +1,9 @@
 import { logger } from '../../base/ui/logger.ts';
 import { type MeterReading, readMeter } from './audioLevel.ts';
+import blockRecorder from './blockRecorder.ts?worker&url';
 import { createLocalSpeechGateState, recordLocalSpeechWindow, type SpeechGateState } from './speechGate.ts';
 import { WavWriter } from './wavWriter.ts';
 
-const BLOCK_FRAMES = 4096;
 const METER_FRAMES = 2048;
 const METER_PERIOD_MS = 50;
 /** Closing a microphone holds up the page for 50 ms, in which no text could arrive. Most have by then. */
@@ -22,25 +22,38 @@ export interface Capture {
   discard(): void;
 }
 
-export function startCapture(
+export async function startCapture(
   microphone: MediaStream,
   onAudioLevel: (reading: MeterReading) => void,
-): Capture {
+): Promise<Capture> {
   const speech = createLocalSpeechGateState();
   let graph: AudioContext | undefined;
+  let recorder: AudioWorkletNode | undefined;
+  let source: AudioNode | undefined;
   let meter: ReturnType<typeof setInterval> | undefined;
 
-  function close() {
+  function discard() {
     clearInterval(meter);
-    for (const track of microphone.getTracks()) track.stop();
-    graph?.close().catch(() => {});
+    // What still runs, is connected or listens would keep its memory for good, also in a closed graph.
+    recorder?.port.postMessage('end');
+    source?.disconnect();
+    setTimeout(() => {
+      recorder?.port.close();
+      for (const track of microphone.getTracks()) track.stop();
+      graph?.close().catch(() => {});
+    }, CLOSE_AFTER_MS);
   }
 
   try {
     graph = new AudioContext();
+    // Before the module, which else takes 60 ms longer.
+    source = graph.createMediaStreamSource(microphone);
+    await graph.audioWorklet.addModule(blockRecorder);
     const wav = new WavWriter(graph.sampleRate);
-    const source = graph.createMediaStreamSource(microphone);
-    record(source, microphone, (samples) => wav.add(samples));
+    // It leads nowhere: on the way to the speakers WebKit would drop parts of the recording.
+    recorder = new AudioWorkletNode(graph, 'block-recorder');
+    recorder.port.onmessage = ({ data }) => wav.add(data);
+    source.connect(recorder);
 
     const startedAt = performance.now();
     meter = startMeter(source, (reading) => {
@@ -48,27 +61,17 @@ export function startCapture(
       onAudioLevel(reading);
     });
     return {
-      discard: close,
+      discard,
       stop() {
-        clearInterval(meter);
-        setTimeout(close, CLOSE_AFTER_MS);
-        return { wav: wav.finish(), durationMs: Math.round(performance.now() - startedAt), speech };
+        const durationMs = Math.round(performance.now() - startedAt);
+        discard();
+        return { wav: wav.finish(), durationMs, speech };
       },
     };
   } catch (error) {
-    close();
+    discard();
     throw error;
   }
-}
-
-/** Hands over the first channel, block by block. A worklet could too, but WebKit keeps 3 MB of each for good. */
-function record(source: AudioNode, microphone: MediaStream, onSamples: (samples: Float32Array) => void) {
-  const { context } = source;
-  const channels = microphone.getAudioTracks()[0]?.getSettings().channelCount ?? 1;
-  const recorder = context.createScriptProcessor(BLOCK_FRAMES, channels, 1);
-  recorder.onaudioprocess = ({ inputBuffer }) => onSamples(inputBuffer.getChannelData(0));
-  // It runs only while it leads somewhere. On the way to the speakers WebKit drops parts of the recording.
-  source.connect(recorder).connect(context.createAnalyser());
 }
 
 /** A recording goes on without a meter; nobody then takes it for silence. */

@@ -14,44 +14,57 @@ test.each([
 ])('%s is built in: %s', (label, expected) => expect(isBuiltInMicrophone(label)).toBe(expected));
 
 const device = (deviceId: string, label: string, kind = 'audioinput') => ({ deviceId, label, kind });
+const isWanted = () => true;
 
-function plugIn(devices: object[]) {
-  const getUserMedia = vi.fn(async (_: MediaStreamConstraints) => ({}));
-  const enumerateDevices = vi.fn(async () => devices);
+/** The first device is the system's default. `opened` tells which ones were asked for, and `open` which still are. */
+function plugIn(devices: ReturnType<typeof device>[], namesAreHidden = false) {
+  const opened: unknown[] = [];
+  const open: string[] = [];
+  async function getUserMedia({ audio }: { audio: { deviceId?: { exact: string } } }) {
+    const wanted = audio.deviceId?.exact;
+    opened.push(wanted);
+    const found = devices.find(({ deviceId }) => !wanted || deviceId === wanted);
+    if (!found) throw new Error('gone');
+    namesAreHidden = false;
+    open.push(found.deviceId);
+    const stop = () => open.splice(open.indexOf(found.deviceId), 1);
+    return { getAudioTracks: () => [{ getSettings: () => found, stop }] };
+  }
+  const enumerateDevices = async () => (namesAreHidden ? [device('', '')] : devices);
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia, enumerateDevices } });
-  return { getUserMedia, enumerateDevices };
+  return { opened, open };
 }
 
+const headset = device('usb', 'USB Headset');
+const internal = device('in', 'Internal');
 test.each([
-  [
-    'the built-in one',
-    true,
-    [device('out', 'Built-in speakers', 'audiooutput'), device('in', 'Internal')],
-    'in',
-  ],
-  [
-    'the default, not the selected one, when none is built in',
-    true,
-    [device('usb', 'USB Microphone')],
-    undefined,
-  ],
-  ['the selected one', false, [device('in', 'Internal')], 'usb'],
+  ['the built-in one', true, [device('out', 'Built-in speakers', 'audiooutput'), internal], 'in'],
+  ['the default, not the selected one, when none is built in', true, [headset], undefined],
+  ['the selected one', false, [internal, headset], 'usb'],
 ])('opens %s', async (_name, preferBuiltInMic, devices, expected) => {
-  plugIn(devices);
-  expect(await new Microphone().choose({ preferBuiltInMic, selectedMicDeviceId: 'usb' })).toBe(expected);
+  const { opened } = plugIn(devices);
+  await new Microphone().open({ preferBuiltInMic, selectedMicDeviceId: 'usb' }, isWanted);
+  expect(opened).toEqual([expected]);
+});
+
+const settings = { preferBuiltInMic: true, selectedMicDeviceId: '' };
+
+test('the first dictation is heard by the same microphone as the next, though names are still hidden', async () => {
+  const { opened, open } = plugIn([headset, internal], true);
+  const microphone = new Microphone();
+  await microphone.open(settings, isWanted);
+  expect(open).toEqual(['in']);
+  await microphone.open(settings, isWanted);
+  expect(opened).toEqual([undefined, 'in', 'in']);
 });
 
 test('a remembered microphone that no longer opens is looked for again', async () => {
-  const settings = { preferBuiltInMic: true, selectedMicDeviceId: '' };
-  const devices = [device('old', 'Internal')];
-  const { getUserMedia, enumerateDevices } = plugIn(devices);
+  const devices = [internal];
+  const { opened } = plugIn(devices);
   const microphone = new Microphone();
-  await microphone.open(await microphone.choose(settings));
-  await microphone.choose(settings);
-  expect(enumerateDevices).toHaveBeenCalledOnce();
-
+  await microphone.open(settings, isWanted);
   devices[0] = device('new', 'Internal');
-  getUserMedia.mockRejectedValueOnce(new Error('gone'));
-  await expect(microphone.open(await microphone.choose(settings))).rejects.toThrow('gone');
-  expect(await microphone.choose(settings)).toBe('new');
+  await expect(microphone.open(settings, isWanted)).rejects.toThrow('gone');
+  await microphone.open(settings, isWanted);
+  expect(opened).toEqual(['in', 'in', 'new']);
 });

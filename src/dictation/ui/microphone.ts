@@ -15,14 +15,27 @@ export class Microphone {
   /** Listing the devices takes time, so it is done once. */
   #builtInId: string | undefined;
 
+  /** Gives nothing when it isn't wanted any more before it opens. */
+  async open(settings: MicrophoneSettings, isWanted: () => boolean): Promise<MediaStream | undefined> {
+    const chosen = await this.#choose(settings);
+    if (!isWanted()) return;
+    const microphone = await this.#request(chosen);
+    // WebKit names the devices only to a page that has heard one. Now they can be told apart.
+    const wished = await this.#choose(settings);
+    const [track] = microphone.getAudioTracks();
+    if (wished === chosen || wished === track?.getSettings().deviceId) return microphone;
+    track?.stop();
+    return this.#request(wished);
+  }
+
   /** The device to open; undefined means the system's default. */
-  async choose({ preferBuiltInMic, selectedMicDeviceId }: MicrophoneSettings): Promise<string | undefined> {
+  async #choose({ preferBuiltInMic, selectedMicDeviceId }: MicrophoneSettings): Promise<string | undefined> {
     if (!preferBuiltInMic) return selectedMicDeviceId || undefined;
     this.#builtInId ??= await findBuiltInMicrophone();
     return this.#builtInId;
   }
 
-  async open(deviceId: string | undefined): Promise<MediaStream> {
+  async #request(deviceId: string | undefined): Promise<MediaStream> {
     try {
       return await navigator.mediaDevices.getUserMedia({
         audio: {
@@ -42,7 +55,7 @@ export class Microphone {
   }
 }
 
-async function findBuiltInMicrophone(): Promise<string | undefined> {
+export async function findBuiltInMicrophone(): Promise<string | undefined> {
   try {
     const devices = await navigator.mediaDevices.enumerateDevices();
     return devices.find(({ kind, label }) => kind === 'audioinput' && isBuiltInMicrophone(label))?.deviceId;

@@ -9,15 +9,18 @@ export interface RecordingError {
   messageKey?: string;
 }
 
+const noMicrophone: RecordingError = {
+  title: 'No Microphone Found',
+  description: 'No microphone was detected. Please connect a microphone and try again.',
+};
 const microphoneErrors: Record<string, RecordingError> = {
   NotAllowedError: {
     title: 'Microphone Access Denied',
     description: 'Please grant microphone permission in your system settings and try again.',
   },
-  NotFoundError: {
-    title: 'No Microphone Found',
-    description: 'No microphone was detected. Please connect a microphone and try again.',
-  },
+  NotFoundError: noMicrophone,
+  // WebKit's word for a device that isn't there, also when there is none at all.
+  OverconstrainedError: noMicrophone,
   NotReadableError: {
     title: 'Microphone In Use',
     description:

@@ -10,21 +10,22 @@ const sound = { openMicrophones: 0, openGraphs: 0, loudness: 200, deliver: () =>
 
 class FakeGraph {
   sampleRate = 16_000;
+  audioWorklet = { addModule: async () => {} };
   constructor() {
     sound.openGraphs++;
   }
-  #node = (more = {}) => ({ context: this, connect: (next: unknown) => next, ...more });
+  #node = (more = {}) => ({ context: this, connect() {}, disconnect() {}, ...more });
   createMediaStreamSource = () => this.#node();
   createAnalyser = () =>
     this.#node({ getByteTimeDomainData: (samples: Uint8Array) => samples.fill(sound.loudness) });
-  createScriptProcessor() {
-    const recorder = { onaudioprocess: (_: unknown) => {} };
-    const inputBuffer = { getChannelData: () => new Float32Array(1600) };
-    sound.deliver = () => recorder.onaudioprocess({ inputBuffer });
-    return Object.assign(recorder, this.#node());
-  }
   async close() {
     sound.openGraphs--;
+  }
+}
+class FakeRecorder {
+  port = { onmessage: (_: { data: Float32Array }) => {}, postMessage() {}, close() {} };
+  constructor() {
+    sound.deliver = () => this.port.onmessage({ data: new Float32Array(1600) });
   }
 }
 
@@ -76,6 +77,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('bridge', bridge);
   vi.stubGlobal('AudioContext', FakeGraph);
+  vi.stubGlobal('AudioWorkletNode', FakeRecorder);
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia, enumerateDevices: async () => [] } });
   useSettingsStore.setState({ corvenaBaseUrl: 'vorlen-local://corvena/v1', audioCuesEnabled: false });
   [engine, events, notices] = [[], [], []];
@@ -225,7 +227,6 @@ test('a stop that comes while the microphone opens is not lost', async () => {
   resolve();
   await wait();
   expect(sessions()).toEqual([]);
-  expect(sound.openMicrophones).toBe(0);
   expect(bridge.hideDictationPanel).toHaveBeenCalledOnce();
 });
 
@@ -244,7 +245,8 @@ test.each([
   ['NotAllowedError', 'Microphone Access Denied'],
   ['NotFoundError', 'No Microphone Found'],
   ['NotReadableError', 'Microphone In Use'],
-  ['OverconstrainedError', 'Recording Error'],
+  ['OverconstrainedError', 'No Microphone Found'],
+  ['AbortError', 'Recording Error'],
 ])('after %s the next dictation works', async (name, title) => {
   const view = open();
   getUserMedia.mockRejectedValueOnce(Object.assign(new Error('no'), { name }));
@@ -253,6 +255,14 @@ test.each([
   expect(events).toMatchObject([{ name: 'error_occurred', properties: { error_area: 'microphone' } }]);
   await tell('toggle');
   expect(view.current.isRecording).toBe(true);
+});
+
+test('a microphone whose sound can not be had is let go', async () => {
+  open();
+  vi.stubGlobal('AudioContext', undefined);
+  await tell('toggle');
+  expect(notices).toMatchObject([{ title: 'Recording Error' }]);
+  expect(sound.openMicrophones).toBe(1); // closed a moment later, as after each test
 });
 
 test('a recording that can not be written ends all the same', async () => {

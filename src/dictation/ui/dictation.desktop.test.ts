@@ -1,0 +1,148 @@
+import { execFileSync } from 'node:child_process';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
+import { build } from 'vite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestShell, type TestShell } from '../../../test/shell.ts';
+import { recordings } from '../../../test/vorlen.ts';
+import { bridgeTable } from '../../app/common/bridgeTable.ts';
+import { resourcesFolder } from '../../base/folders.ts';
+import { pageScript } from '../../bridge/pageScript.ts';
+import type { ShellWindow } from '../../shell/contract.ts';
+import type { LocalTranscriptionRequest } from '../../speech/common/speechChannels.ts';
+import { CorvenaLocalAsrManager } from '../../speech/corvenaLocalAsrManager.ts';
+import { OnnxWorkerClient } from '../../speech/onnxWorkerClient.ts';
+import { windowConfig } from '../../windows/windowConfig.ts';
+
+/** The overlay's page as it runs, with a real microphone and the real engine; only pasting is left out. */
+
+let stage: TestShell;
+let overlay: ShellWindow;
+const worker = new OnnxWorkerClient();
+let engine: CorvenaLocalAsrManager;
+let pasted: string[] = [];
+/** The `outcome` of each dictation, or what kept it from starting. */
+let outcomes: unknown[] = [];
+const ready = Promise.withResolvers<void>();
+
+const answers: Record<string, (...args: never[]) => unknown> = {
+  'get-corvena-sidecar-status': () => engine.getStatus(),
+  'transcribe-local-corvena': async ({ audio }: LocalTranscriptionRequest) => {
+    const { text } = await engine.transcribeAudioBuffer(audio);
+    return { success: true, text };
+  },
+  // The first thing that a page does once it hears the hotkey.
+  'unregister-cancel-hotkey': () => ready.resolve(),
+  'paste-text': (text: string) => {
+    pasted.push(text);
+    return { inserted: true };
+  },
+  'telemetry-capture': (name: string, properties: Record<string, unknown>) => {
+    if (name === 'dictation_finished') outcomes.push(properties.outcome);
+    if (properties.error_area === 'microphone') outcomes.push(properties.error_code);
+  },
+};
+
+beforeAll(async () => {
+  stage = await openTestShell({});
+  await build({ logLevel: 'error', build: { outDir: stage.folder } });
+  const getFolder = (name: string) => (name === 'resources' ? resourcesFolder : stage.folder);
+  engine = new CorvenaLocalAsrManager({ getFolder, isPackaged: false }, { worker, env: {} });
+  await engine.start();
+  stage.shell.channels.setPageScript(pageScript(bridgeTable));
+  stage.shell.channels.serve(({ channel, args }) => answers[channel]?.(...(args as never[])));
+  overlay = stage.shell.windows.create(windowConfig('linux', {}).MAIN_WINDOW_CONFIG);
+  await overlay.page.load();
+  await ready.promise;
+});
+afterAll(async () => {
+  await stage?.close();
+  await engine?.stop();
+  await worker.stop();
+});
+
+/** One dictation during which something is heard; gives what became of it. */
+async function dictate(hear: () => Promise<unknown>) {
+  [pasted, outcomes] = [[], []];
+  overlay.page.send('start-dictation');
+  await hear();
+  overlay.page.send('stop-dictation');
+  await expect.poll(() => outcomes, { timeout: 10_000 }).toHaveLength(1);
+  return { outcome: outcomes[0], pasted };
+}
+
+const say = (number: number) => async () => {
+  await pause(300);
+  await stage.desktop.playIntoMicrophone(recordings[number]?.file ?? '');
+  await pause(300);
+};
+const sound = (...args: string[]) =>
+  execFileSync('pactl', args, { env: stage.desktop.env, encoding: 'utf8' }).trim();
+
+test('a spoken sentence becomes text, and what is none becomes none', async () => {
+  expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
+  expect(await dictate(() => pause(1000))).toEqual({ outcome: 'silence', pasted: [] });
+  expect(await dictate(() => pause(100))).toEqual({ outcome: 'too_short', pasted: [] });
+  expect(await dictate(say(2))).toEqual({ outcome: 'succeeded', pasted: [recordings[2]?.text] });
+});
+
+test('a microphone that was unplugged is missed, and heard again when it is back', async () => {
+  const [, id = '', settings = ''] =
+    sound('list', 'short', 'modules').match(/^(\d+)\tmodule-remap-source\t(.*?)\s*$/m) ?? [];
+  sound('unload-module', id);
+  expect(await dictate(() => pause(300))).toEqual({ outcome: 'No Microphone Found', pasted: [] });
+  sound('load-module', 'module-remap-source', ...settings.split(' '));
+  expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
+});
+
+test('a remote endpoint that fails in any way leaves the next dictation working', async () => {
+  let reply: [status: number, body: string] | undefined;
+  const server = createServer((request, response) => {
+    request.resume().on('end', () => {
+      if (!reply) request.socket.destroy();
+      else response.writeHead(reply[0], { 'Access-Control-Allow-Origin': '*' }).end(reply[1]);
+    });
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  // As the control panel does it: the overlay hears of it.
+  const other = stage.shell.windows.create({ width: 100, height: 100, show: false });
+  await other.page.load({ panel: 'true' });
+  const configure = (url: string) =>
+    other.page.run(`localStorage.setItem('remoteTranscriptionUrl', '${url}')`);
+  await configure(address);
+
+  for (reply of [[401, ''], [429, ''], [500, ''], [200, 'nonsense'], undefined] as (typeof reply)[]) {
+    expect(await dictate(say(4))).toEqual({ outcome: 'transcription_failed', pasted: [] });
+  }
+  reply = [200, '{"text": "Э-э, издалека."}'];
+  expect(await dictate(say(4))).toEqual({ outcome: 'succeeded', pasted: ['издалека'] });
+  await configure('vorlen-local://corvena/v1');
+  other.destroy();
+  server.close();
+});
+
+test('many dictations leave no microphone open and no audio graph in memory', async () => {
+  const openStreams = () => sound('list', 'short', 'source-outputs').split('\n').length;
+  await dictate(say(6)); // until the page has prepared all it draws with
+  await pause(500);
+  const atRest = openStreams();
+  await overlay.page.run(`(() => {
+    const graphs = [];
+    const Graph = AudioContext;
+    globalThis.AudioContext = function () {
+      const graph = new Graph();
+      graphs.push(new WeakRef(graph));
+      return graph;
+    };
+    // Litter makes the page tidy up.
+    globalThis.countGraphs = () => {
+      globalThis.litter = Array.from({ length: 1e6 }, () => ({}));
+      return graphs.filter((graph) => graph.deref()).length;
+    };
+  })()`);
+  for (let i = 0; i < 20; i++) expect((await dictate(() => pause(300))).outcome).toBe('silence');
+  await expect.poll(openStreams).toBe(atRest);
+  await expect.poll(() => overlay.page.run('countGraphs()'), { timeout: 20_000 }).toBeLessThan(5);
+});
