@@ -44,7 +44,8 @@ export class HostConnection {
     // Another python3 on the path may lack the GTK bindings; PYTHON* variables and user packages may break them.
     const child = spawn('/usr/bin/python3', ['-Es', '-m', 'host'], {
       cwd: import.meta.dirname,
-      env: this.#environment,
+      // Without a graphics card Mesa draws, on every core: waking them costs more than our small windows take to draw.
+      env: { LP_NUM_THREADS: '2', ...this.#environment },
       stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
       detached: true, // Ctrl+C in a terminal is for the main process alone
     });
