@@ -132,12 +132,14 @@ export interface WindowOptions extends Size {
   resizable?: boolean;
   minimizable?: boolean;
   maximizable?: boolean;
+  /** Linux lets any window fill the screen. */
   fullScreenable?: boolean;
   /** Shown as soon as it is made; default true. */
   show?: boolean;
   inTaskbar?: boolean;
   focusable?: boolean;
   onAllWorkspaces?: boolean;
+  /** On Linux the window manager decides. */
   shadow?: boolean;
   kind?: 'normal' | 'toolbar' | 'panel';
   /** Timers and animation of a hidden page go on at full pace. */

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import { createGtkShell } from './gtkShell.ts';
@@ -34,6 +35,17 @@ test('windows outlive a host that dies, and one that hangs', async () => {
     expect([window.isVisible(), hidden.isVisible()]).toEqual([true, false]);
     expect(hosts()).not.toContain(host);
   }
+});
+
+test('a session that ends asks all programs at once, and the host stays until the application has ended', async () => {
+  const { shell } = await openStage();
+  const running = hosts();
+  for (const host of running) process.kill(host, 'SIGTERM');
+  await pause(200);
+  expect(await shell.clipboard.readText()).toBe('');
+  expect(hosts()).toEqual(running);
+  shell.disconnect();
+  await expect.poll(hosts).toEqual([]);
 });
 
 test('what pages keep outlives the application, however it ends', async () => {

@@ -31,6 +31,7 @@ interface PageWindow {
   document: PageDocument;
   addEventListener: EventTarget['addEventListener'];
   PerformanceObserver: new (seen: () => void) => { observe(what: object): void };
+  requestAnimationFrame(draw: (time: number) => void): void;
   MouseEvent: new (name: string, options: object) => Event;
 }
 
@@ -102,7 +103,7 @@ export function openPort({ document, MouseEvent }: PageWindow, pageScript: (port
 }
 
 export function relay(
-  { document, addEventListener, PerformanceObserver }: PageWindow,
+  { document, addEventListener, PerformanceObserver, requestAnimationFrame }: PageWindow,
   { encode, decode, frameLength }: Frames,
   origin: string,
   key: string,
@@ -148,11 +149,16 @@ export function relay(
     .then(() => post('drawn'))
     .catch(() => {});
 
-  /** A page that has nothing to show yet, such as a hidden overlay's, is ready soon after it has loaded. */
+  /**
+   * WebKit tells of the first picture when it begins to draw it, and asks for the next but one when it is there: a
+   * window shown before would be empty for a while. A page with nothing to show, such as a hidden overlay's, is ready
+   * soon after it has loaded.
+   */
   function firstDrawing(): Promise<unknown> {
     return new Promise((resolve) => {
-      new PerformanceObserver(() => resolve(undefined)).observe({ type: 'paint', buffered: true });
-      addEventListener('load', () => setTimeout(resolve, 300));
+      const waitForPicture = () => requestAnimationFrame(() => requestAnimationFrame(resolve));
+      new PerformanceObserver(waitForPicture).observe({ type: 'paint', buffered: true });
+      addEventListener('load', () => setTimeout(resolve, 1000));
     });
   }
 

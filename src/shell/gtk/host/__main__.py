@@ -1,6 +1,7 @@
 """The desktop host: does what the main process says, and tells it what happens on the desktop."""
 
 import os
+import signal
 import sys
 
 import gi
@@ -28,6 +29,10 @@ from . import app  # noqa: E402, F401
 from . import clipboard, dialogs, notifications, opener, power, secrets, shortcuts, tray  # noqa: E402, F401
 
 os.chdir(os.path.expanduser('~'))
+
+# A session that ends asks all its programs at once. This one is there until the main process has ended.
+for request in (signal.SIGTERM, signal.SIGHUP):
+    signal.signal(request, lambda *_: None)  # not ignored: the programs that it starts would inherit that
 
 
 @pipe.command('ping')
