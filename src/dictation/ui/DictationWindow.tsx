@@ -15,9 +15,16 @@ export function DictationWindow() {
   useEffect(() => {
     const { bridge } = globalThis;
     const askForPanel = () => void (isShown ? bridge?.showDictationPanel() : bridge?.hideDictationPanel());
-    askForPanel();
+    let frame = 0;
+    if (isShown) askForPanel();
+    // A window comes back with its last picture: that must be an empty one.
+    else frame = requestAnimationFrame(() => (frame = requestAnimationFrame(askForPanel)));
     // After sleep the main process has hidden it.
-    return bridge?.onSystemResumed(askForPanel);
+    const forget = bridge?.onSystemResumed(askForPanel);
+    return () => {
+      cancelAnimationFrame(frame);
+      forget?.();
+    };
   }, [isShown]);
 
   useEffect(() => globalThis.bridge?.onCancelHotkeyPressed(() => void cancelRecording()), [cancelRecording]);
