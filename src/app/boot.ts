@@ -135,8 +135,10 @@ async function startApp(
 
   const startsMinimized = environmentManager.getStartMinimized();
   debugLogger.info('Start minimized', { enabled: startsMinimized });
-  await windowManager.createMainWindow();
-  if (!startsMinimized) await windowManager.createControlPanelWindow();
+  await Promise.all([
+    windowManager.createMainWindow(),
+    !startsMinimized && windowManager.createControlPanelWindow(),
+  ]);
 
   clipboardManager.preWarm();
   const recoverAfterResume = () => {

@@ -37,6 +37,8 @@ def configure(folder, profile, developer):
     """The folder of the built pages, and the one that keeps their settings. Developers may look into the pages."""
     global _folder, _context, _settings
     _folder = os.path.realpath(folder)
+    # Without a graphics card the processor draws, and more threads spend their time waiting for each other.
+    os.environ.setdefault('LP_NUM_THREADS', '2')
     storage = WebKit2.WebsiteDataManager(
         base_data_directory=os.path.join(profile, 'pages'), base_cache_directory=os.path.join(profile, 'pages', 'cache')
     )
