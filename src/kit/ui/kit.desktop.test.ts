@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { openTestShell } from '../../../test/shell.ts';
 import { GlassBackground } from './Glass.tsx';
 
-test('what stands on glass isn't blurred with what lies behind it', async () => {
+test('what stands on glass is not blurred with what lies behind it', async () => {
   const content = createElement('div', { style: { width: 50, height: 50, background: 'red' } });
   const glass = renderToStaticMarkup(
     createElement(GlassBackground, { style: { background: 'white' } }, content),
