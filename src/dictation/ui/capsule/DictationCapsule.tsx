@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { clamp } from '../../../base/common/clamp.ts';
 import { logger } from '../../../base/ui/logger.ts';
 import { CapsuleAnimation, type CapsuleLook } from './capsuleAnimation.ts';
 import { DEFAULT_WAVE_APPEARANCE } from './effectUniforms.ts';
@@ -22,7 +23,7 @@ export function DictationCapsule({
 }: DictationCapsuleProps) {
   const look = {
     audioLevel,
-    timeScale: Math.min(Math.max(timeScale, 0.05), 4),
+    timeScale: clamp(timeScale, 0.05, 4),
     glassMaterial,
     waveAppearance,
   };

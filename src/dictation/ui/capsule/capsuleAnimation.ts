@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/common/clamp.ts';
 import { type Bands, type CapsuleState, createCapsuleMotion } from './capsuleMotion.ts';
 import { CapsuleRenderer } from './capsuleRenderer.ts';
 import type { WaveAppearance } from './effectUniforms.ts';
@@ -17,7 +18,7 @@ const SETTLING_FRAMES = 120;
 export const SILENT_BANDS: Bands = { low: 0, mid: 0, high: 0 };
 
 export function levelToBands(level: number): Bands {
-  const low = Math.min(Math.max(level, 0), 1);
+  const low = clamp(level);
   return { low, mid: 0.82 * low, high: 0.58 * low };
 }
 
@@ -62,7 +63,7 @@ export class CapsuleAnimation {
 
   readonly #onFrame = (time: number): void => {
     const { audioLevel, timeScale } = this.#look.current;
-    const seconds = Math.min(Math.max((time - this.#lastTime) / 1000, 0), LONGEST_STEP) * timeScale;
+    const seconds = clamp((time - this.#lastTime) / 1000, 0, LONGEST_STEP) * timeScale;
     this.#lastTime = time;
     const bands = this.#motion.state === 'listening' ? levelToBands(audioLevel) : SILENT_BANDS;
     this.#motion.tick(seconds, bands);

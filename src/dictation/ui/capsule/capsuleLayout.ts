@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/common/clamp.ts';
 import type { CapsuleSizes, CapsuleSurface } from './capsuleMotion.ts';
 
 const PANEL_MARGIN = 20;
@@ -32,7 +33,6 @@ export interface CapsuleCanvas {
   dpr: number;
 }
 
-const clamp01 = (value: number) => Math.min(Math.max(value, 0), 1);
 const mix = (from: number, to: number, share: number) => from + (to - from) * share;
 
 /** Where the capsule lies in its canvas: a pill for the wave, a circle for the dots, a card for an answer. */
@@ -41,11 +41,11 @@ export function capsuleLayout(
   surface: CapsuleSurface,
   { expanded, answer }: CapsuleSizes,
 ): CapsuleLayout {
-  const answered = clamp01(surface.answer);
+  const answered = clamp(surface.answer);
   const materialScale = mix(SMALLEST_MATERIAL_SCALE, 1, answered);
   const margin = PANEL_MARGIN * dpr * materialScale;
   const growth = 1 + PRESS_GROWTH * surface.press;
-  const restWidth = mix(expanded.width, expanded.height, clamp01((surface.dotsResolved + 1) / 2)) * dpr;
+  const restWidth = mix(expanded.width, expanded.height, clamp((surface.dotsResolved + 1) / 2)) * dpr;
   const answerWidth = Math.min(answer.width * dpr, width - ANSWER_WIDTH_INSET * dpr);
   // The answer's spring may pass its target, and the size shows it.
   const innerWidth = mix(restWidth, answerWidth, surface.answer) * growth;
@@ -66,12 +66,12 @@ export function capsuleLayout(
     margin,
     materialScale,
     cornerRadius: capsuleCornerRadius(innerWidth, innerHeight, surface.answer, dpr),
-    containerStrength: CONTAINER_STRENGTH * clamp01(Math.max(surface.sharedResolved, surface.answer)),
+    containerStrength: CONTAINER_STRENGTH * clamp(Math.max(surface.sharedResolved, surface.answer)),
   };
 }
 
 /** Round ends, until an answer makes it a card. */
 export function capsuleCornerRadius(width: number, height: number, answer: number, dpr: number): number {
   const half = Math.min(width, height) / 2;
-  return Math.min(half, mix(half, ANSWER_CORNER_RADIUS * dpr, clamp01(answer)));
+  return Math.min(half, mix(half, ANSWER_CORNER_RADIUS * dpr, clamp(answer)));
 }

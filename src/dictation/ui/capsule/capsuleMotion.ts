@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/common/clamp.ts';
 import { Spring } from './spring.ts';
 
 /** The voice in three bands, each from 0 to 1. */
@@ -70,10 +71,8 @@ const sizes = {
 export type CapsuleSizes = typeof sizes;
 export type CapsuleMotion = ReturnType<typeof createCapsuleMotion>;
 
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
-
 export function waveActivity({ low = 0, mid = 0, high = 0 }: Partial<Bands>): number {
-  return clamp(Math.max(low, mid, high) * ACTIVITY_GAIN, 0, 1);
+  return clamp(Math.max(low, mid, high) * ACTIVITY_GAIN);
 }
 
 export function capsuleShapeTargets(state: CapsuleState) {
@@ -229,7 +228,7 @@ export function createCapsuleMotion() {
       surface.effectScale = shape.effectScale;
       surface.waveResolved = 2 * surface.waveOpacity - 1;
       surface.sharedResolved = Math.max(surface.waveResolved, surface.dotsResolved, 0);
-      surface.waveLayerOpacity = 0.98 * clamp(surface.waveOpacity, 0, 1);
+      surface.waveLayerOpacity = 0.98 * clamp(surface.waveOpacity);
 
       const speed = WAVE_BASE_SPEED + WAVE_VOICE_SPEED * waveActivity(bands);
       const phase = (surface.wavePhase + speed * seconds) % WAVE_PHASE_PERIOD;

@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/common/clamp.ts';
 import type { Bands, CapsuleMotion } from './capsuleMotion.ts';
 import { CapsulePasses } from './capsulePasses.ts';
 import { DEFAULT_WAVE_APPEARANCE } from './effectUniforms.ts';
@@ -7,8 +8,6 @@ const LARGEST_DPR = 2;
 const LONGEST_STEP = 0.1;
 const TIME_PERIOD = 100_000;
 const BRIGHTNESS_TIME = 0.05;
-
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 /**
  * Draws the capsule into a canvas, and tells the canvas when it fails (`capsule-render-error`) and when it is well
@@ -118,7 +117,7 @@ export class CapsuleRenderer {
   /** The wave's brightness follows the voice without flickering. */
   #followVoice(low: number, step: number, isSmooth: boolean): void {
     const share = isSmooth && step > 0 ? 1 - Math.exp(-step / BRIGHTNESS_TIME) : 1;
-    this.#brightnessLow += (clamp(low, 0, 1) - this.#brightnessLow) * share;
+    this.#brightnessLow += (clamp(low) - this.#brightnessLow) * share;
   }
 
   #fitCanvas(): void {

@@ -1,3 +1,4 @@
+import { clamp } from '../../../base/common/clamp.ts';
 import type { Bands, CapsuleMotion, CapsuleSurface } from './capsuleMotion.ts';
 
 export type Color = readonly [red: number, green: number, blue: number];
@@ -79,7 +80,6 @@ const DOTS_UNIFORMS = {
   uDotsScale: 1,
 };
 
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 const numbered = (prefix: string, values: readonly unknown[]) =>
   Object.fromEntries(values.map((value, index) => [`${prefix}${index}`, value]));
 
@@ -99,11 +99,11 @@ export function buildWaveUniforms(
     uLow: bands.low * audioScale,
     uMid: bands.mid * audioScale,
     uHigh: bands.high * audioScale,
-    uBrightnessLow: clamp(brightness, 0, 1),
+    uBrightnessLow: clamp(brightness),
     ...numbered('uWaveColor', appearance.baseColors),
     ...numbered('uWaveHighlightColor', appearance.highlightColors),
     uWaveCount: clamp(Math.round(appearance.waveCount), 1, 8),
-    uAudioBrightnessResponse: clamp(appearance.audioBrightnessResponse, 0, 1),
+    uAudioBrightnessResponse: clamp(appearance.audioBrightnessResponse),
   };
 }
 
