@@ -8,12 +8,9 @@ export function createNotifications(host: HostConnection): Shell['notify'] {
 
   return async ({ title, body, icon, onClick }: NotificationOptions) => {
     const clickable = onClick !== undefined;
-    const notification = await host.call<number | undefined>('notifications.show', {
-      title,
-      body,
-      icon,
-      clickable,
-    });
+    const notification = await host
+      .call<number | undefined>('notifications.show', { title, body, icon, clickable })
+      .catch(() => undefined); // the host ended, and with it what it was told
     if (notification === undefined) return false;
     shown.set(notification, onClick);
     return true;
