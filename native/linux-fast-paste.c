@@ -6,13 +6,16 @@
 //   linux-fast-paste --uinput [KEYS]           through a virtual keyboard of the kernel
 //   linux-fast-paste --portal …                not built in: exit code 5
 //   linux-fast-paste --media-play-pause
+//   linux-fast-paste --target                  sends nothing: prints the focused window's id, process id and class
 //
 // KEYS: --terminal is Ctrl+Shift+V, --shift-insert is Shift+Insert, nothing is Ctrl+V.
 // Exit code 0: sent. Anything else: standard error says why.
 
 #include <X11/XF86keysym.h>
+#include <X11/XKBlib.h>
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 #include <X11/keysym.h>
 #include <errno.h>
@@ -25,7 +28,7 @@
 #include <time.h>
 #include <unistd.h>
 
-enum { NO_PORTAL = 5, MOST_KEYS = 3 };
+enum { NO_PORTAL = 5, MOST_KEYS = 3, LONGEST_ANSWER_MS = 1200 };
 
 // One key in both worlds: the kernel's code, and what it writes in the X server's layout.
 typedef struct {
@@ -39,9 +42,6 @@ static const Key INSERT = {KEY_INSERT, XK_Insert};
 static const Key V = {KEY_V, XK_v};
 static const Key PLAY = {KEY_PLAYPAUSE, XF86XK_AudioPlay};
 
-// The kernel's codes lie eight below the X server's.
-static const int X_CODE_OFFSET = 8;
-
 static void pause_ms(long ms) {
   struct timespec time = {ms / 1000, ms % 1000 * 1000000};
   nanosleep(&time, NULL);
@@ -52,26 +52,64 @@ static int fail(const char *why) {
   return 1;
 }
 
-// A layout without Latin letters (Russian alone, say) has no "v": the key in its place is meant.
-static KeyCode x_code(Display *display, Key key) {
-  KeyCode code = XKeysymToKeycode(display, key.symbol);
-  return code ? code : (KeyCode)(key.code + X_CODE_OFFSET);
+// Gives a key that the layout leaves unused the symbol; it keeps it, since programs look it up when they please.
+static KeyCode lend_key(Display *display, KeySym symbol) {
+  int first, last, width;
+  XDisplayKeycodes(display, &first, &last);
+  KeySym *symbols = XGetKeyboardMapping(display, first, last - first + 1, &width);
+  int code = last;
+  for (; code >= first; code--) {
+    bool used = false;
+    for (int i = 0; i < width; i++) used = used || symbols[(code - first) * width + i] != NoSymbol;
+    if (!used) break;
+  }
+  XFree(symbols);
+  if (code < first) return 0;
+  XChangeKeyboardMapping(display, code, 1, &symbol, 1);
+  return code;
+}
+
+// The key that writes the symbol in the layout in use (Dvorak has its "v" elsewhere), else in another layout that
+// the person has: programs look there too. Russian alone has no "v" at all.
+static KeyCode key_for(Display *display, KeySym symbol) {
+  XkbStateRec state;
+  XkbGetState(display, XkbUseCoreKbd, &state);
+  int first, last;
+  XDisplayKeycodes(display, &first, &last);
+  for (int code = first; code <= last; code++) {
+    if (XkbKeycodeToKeysym(display, code, state.group, 0) == symbol) return code;
+  }
+  KeyCode elsewhere = XKeysymToKeycode(display, symbol);
+  return elsewhere ? elsewhere : lend_key(display, symbol);
+}
+
+// One number that a window, or the desktop, tells of itself; 0 when it doesn't.
+static unsigned long property(Display *display, Window window, const char *name, Atom type) {
+  Atom real_type;
+  int format;
+  unsigned long count, left, value = 0;
+  unsigned char *data = NULL;
+  XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, 1, False, type, &real_type, &format,
+                     &count, &left, &data);
+  if (count == 1 && format == 32) value = *(unsigned long *)data;
+  if (data) XFree(data);
+  return value;
 }
 
 static Window active_window(Display *display) {
-  Atom type;
-  int format;
-  unsigned long count, left;
-  unsigned char *data = NULL;
-  Window window = None;
-  Atom property = XInternAtom(display, "_NET_ACTIVE_WINDOW", False);
-  if (XGetWindowProperty(display, DefaultRootWindow(display), property, 0, 1, False, XA_WINDOW, &type, &format,
-                         &count, &left, &data) == Success &&
-      data) {
-    if (count == 1) window = *(Window *)data;
-    XFree(data);
-  }
-  return window;
+  return property(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+}
+
+static int print_target(void) {
+  Display *display = XOpenDisplay(NULL);
+  if (!display) return fail("No X server answers");
+  Window window = active_window(display);
+  if (window == None) return fail("No window has the focus");
+  XClassHint hint = {0};
+  XGetClassHint(display, window, &hint);
+  printf("%lu\n%lu\n%s\n", window, property(display, window, "_NET_WM_PID", XA_CARDINAL),
+         hint.res_class ? hint.res_class : "");
+  return 0;
 }
 
 // Asks the window manager for the focus, as a task bar would, and waits until it has arrived.
@@ -102,17 +140,56 @@ static void release_modifiers(Display *display) {
   XFreeModifiermap(modifiers);
 }
 
+static int ignore_error(Display *, XErrorEvent *) { return 0; }
+
+// Ends when the application has worked off the keys, and so has asked for the clipboard: the caller soon puts back
+// what was there before, and a busy application would paste that. One that answers nothing isn't waited for longer
+// than a person would.
+static void wait_until_handled(Display *display, Window window) {
+  XSetErrorHandler(ignore_error); // the window may close meanwhile, and the keys are sent already
+  Atom ping = XInternAtom(display, "_NET_WM_PING", False), *protocols;
+  int count;
+  if (!XGetWMProtocols(display, window, &protocols, &count)) return;
+  bool answers = false;
+  for (int i = 0; i < count; i++) answers = answers || protocols[i] == ping;
+  XFree(protocols);
+  if (!answers) return;
+
+  Window root = DefaultRootWindow(display);
+  XSelectInput(display, root, SubstructureNotifyMask);
+  XEvent event = {0};
+  event.xclient.type = ClientMessage;
+  event.xclient.window = window;
+  event.xclient.message_type = XInternAtom(display, "WM_PROTOCOLS", False);
+  event.xclient.format = 32;
+  event.xclient.data.l[0] = ping;
+  event.xclient.data.l[2] = window;
+  XSendEvent(display, window, False, NoEventMask, &event);
+  for (int waited = 0; waited < LONGEST_ANSWER_MS; waited++) {
+    while (XCheckTypedEvent(display, ClientMessage, &event)) {
+      if ((Atom)event.xclient.data.l[0] == ping && (Window)event.xclient.data.l[2] == window) return;
+    }
+    pause_ms(1);
+  }
+}
+
 static int send_through_x(const Key *keys, int count, Window window) {
   Display *display = XOpenDisplay(NULL);
   if (!display) return fail("No X server answers");
   int unused;
   if (!XTestQueryExtension(display, &unused, &unused, &unused, &unused)) return fail("The X server has no XTEST");
 
+  KeyCode codes[MOST_KEYS];
+  for (int i = 0; i < count; i++) {
+    codes[i] = key_for(display, keys[i].symbol);
+    if (!codes[i]) return fail("The keyboard layout has no key for this");
+  }
   if (window != None) activate(display, window);
   release_modifiers(display);
-  for (int i = 0; i < count; i++) XTestFakeKeyEvent(display, x_code(display, keys[i]), True, CurrentTime);
-  for (int i = count - 1; i >= 0; i--) XTestFakeKeyEvent(display, x_code(display, keys[i]), False, CurrentTime);
+  for (int i = 0; i < count; i++) XTestFakeKeyEvent(display, codes[i], True, CurrentTime);
+  for (int i = count - 1; i >= 0; i--) XTestFakeKeyEvent(display, codes[i], False, CurrentTime);
   XSync(display, False);
+  if (window != None) wait_until_handled(display, window);
   XCloseDisplay(display);
   return 0;
 }
@@ -162,6 +239,8 @@ int main(int argc, char **argv) {
       keys[0] = PLAY, count = 1;
     } else if (!strcmp(argv[i], "--uinput")) {
       through_kernel = true;
+    } else if (!strcmp(argv[i], "--target")) {
+      return print_target();
     } else if (!strcmp(argv[i], "--portal")) {
       return NO_PORTAL;
     } else if (!strcmp(argv[i], "--window") && i + 1 < argc) {

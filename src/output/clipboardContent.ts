@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ShellClipboard, ShellPage } from '../shell/contract.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTools } from './pasteTools.ts';
@@ -11,6 +12,11 @@ export type SavedClipboard =
 
 const TOOL_LIMIT_MS = 200;
 const WL_COPY_LIMIT_MS = 50;
+const READ_LIMIT_MS = 1000;
+
+/** The program that was copied from is asked for the content, and it may hang: then there is nothing to save. */
+const ifItAnswers = <T>(reading: Promise<T>): Promise<T | undefined> =>
+  Promise.race([reading.catch(() => undefined), pause(READ_LIMIT_MS, undefined, { ref: false })]);
 
 /**
  * The two places a text can be pasted from on Linux: the clipboard and the primary selection. Under Wayland the
@@ -68,7 +74,7 @@ export class ClipboardContent {
         // An empty selection fails as well; the next way tells.
       }
     }
-    return this.#clipboard.readText('primary').catch(() => undefined);
+    return ifItAnswers(this.#clipboard.readText('primary'));
   }
 
   async writePrimary(text: string): Promise<void> {
@@ -79,7 +85,11 @@ export class ClipboardContent {
     if (!written) await this.#clipboard.write({ text }, 'primary').catch(() => {});
   }
 
-  async save(): Promise<SavedClipboard> {
+  save(): Promise<SavedClipboard | undefined> {
+    return ifItAnswers(this.#read());
+  }
+
+  async #read(): Promise<SavedClipboard> {
     const formats = await this.#clipboard.formats();
     if (formats.some((format) => format.startsWith('image/'))) {
       return { type: 'image', data: (await this.#clipboard.readImage()) ?? new Uint8Array() };

@@ -24,9 +24,13 @@ interface StandIns {
   env?: NodeJS.ProcessEnv;
 }
 
+/** The helper knows of the focused window what xdotool would tell. */
+const tellTarget = '[ "$1" = --target ] && { echo 42; echo; xdotool getwindowclassname; exit; }';
+
 function machine({ programs, env = {} }: StandIns) {
   for (const [name, script] of Object.entries(programs)) {
-    writeFileSync(join(folder, name), `#!/bin/sh\necho "${name} $*" >> ${log}\n${script}\n`);
+    const lines = ['#!/bin/sh', tellTarget, `echo "${name} $*" >> ${log}`, script, ''];
+    writeFileSync(join(folder, name), lines.join('\n'));
     chmodSync(join(folder, name), 0o755);
   }
   const fullEnv = { ...env, PATH: folder };
@@ -85,7 +89,12 @@ describe('the way a paste takes', () => {
     [
       'a virtual keyboard that fails leads to the X side, then to the tools',
       {
-        programs: { xdotool: editor, 'linux-fast-paste': 'exit 1', ydotool: 'echo bakers', pidof: 'echo 7' },
+        programs: {
+          xdotool: editor,
+          'linux-fast-paste': 'exit 1',
+          ydotool: 'echo bakers >&2',
+          pidof: 'echo 7',
+        },
         env: gnome,
       },
       ['linux-fast-paste --uinput', 'linux-fast-paste --window 42', 'ydotool key 29:1 47:1 47:0 29:0'],

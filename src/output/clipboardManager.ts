@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { ShellClipboard, ShellPage } from '../shell/contract.ts';
-import { ClipboardContent } from './clipboardContent.ts';
+import { ClipboardContent, type SavedClipboard } from './clipboardContent.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
-import { pasteLinux } from './linuxPaste.ts';
+import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
 import { detectPasteTarget } from './pasteTarget.ts';
 import { PasteTools } from './pasteTools.ts';
@@ -56,12 +56,21 @@ export class ClipboardManager {
     const startedAt = performance.now();
     const session = getLinuxSessionInfo(this.#env);
     // Asking the desktop for the target takes as long as the clipboard work, so both go on together.
-    const [target, putBack] = await Promise.all([
+    const [target, clipboard] = await Promise.all([
       detectPasteTarget(session, this.#tools, this.#env),
-      this.#replaceContent(text, restoreClipboard, page),
+      this.#replaceClipboard(text, restoreClipboard, page),
     ]);
+    const keystroke = chooseKeystroke(target, session);
+    // A program that loses the primary selection also forgets what is marked in it, and the text would land beside
+    // the marked words instead of in their place. So it is taken only where the key pastes from it.
+    const primary =
+      keystroke === SHIFT_INSERT ? await this.#replacePrimary(text, restoreClipboard) : undefined;
     const readyAt = performance.now();
-    const method = await pasteLinux({ text, session, target, tools: this.#tools, env: this.#env });
+    const paste = { text, keystroke, session, target, tools: this.#tools, env: this.#env };
+    const method = await pasteLinux(paste).catch(async (error) => {
+      await this.#content.writePrimary(text); // for whoever pastes by hand with the middle button
+      throw error;
+    });
 
     const outcome: PasteOutcome = {
       platform: process.platform,
@@ -72,30 +81,40 @@ export class ClipboardManager {
       reason: 'sent-unverified',
       verification: null,
     };
+    const finishedAt = performance.now();
+    const elapsedMs = Math.round(finishedAt - startedAt);
     const timings = {
       clipboardSetMs: Math.round(readyAt - startedAt),
-      pasteCommandMs: Math.round(performance.now() - readyAt),
+      pasteCommandMs: Math.round(finishedAt - readyAt),
     };
-    debugLogger.info('Text pasted', { ...outcome, textLength: text.length, timings }, 'clipboard');
+    debugLogger.info('Text pasted', { ...outcome, textLength: text.length, elapsedMs, timings }, 'clipboard');
 
     const delay = session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux;
-    return { outcome, putBack: putBack && pause(delay).then(putBack) };
+    const putBack = pause(delay).then(() =>
+      this.#leave({ clipboard, primary: restoreClipboard ? primary : text }, page),
+    );
+    return { outcome, putBack };
   }
 
-  /** Puts the text where any paste key finds it; what was there can be put back. */
-  async #replaceContent(text: string, keepOld: boolean, page?: ShellPage) {
-    const [clipboard, primary] = keepOld
-      ? await Promise.all([this.#content.save(), this.#content.readPrimary()])
-      : [undefined, undefined];
-    await Promise.all([this.#content.writeText(text, page), this.#content.writePrimary(text)]);
-    if (!clipboard) return undefined;
-    return async () => {
-      try {
-        await this.#content.restore(clipboard, page);
-        if (primary !== undefined) await this.#content.writePrimary(primary);
-      } catch (error) {
-        debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
-      }
-    };
+  async #replaceClipboard(text: string, keepOld: boolean, page?: ShellPage) {
+    const old = keepOld ? await this.#content.save() : undefined;
+    await this.#content.writeText(text, page);
+    return old;
+  }
+
+  async #replacePrimary(text: string, keepOld: boolean) {
+    const old = keepOld ? await this.#content.readPrimary() : undefined;
+    await this.#content.writePrimary(text);
+    return old;
+  }
+
+  /** What isn't given stays as it is. */
+  async #leave({ clipboard, primary }: { clipboard?: SavedClipboard; primary?: string }, page?: ShellPage) {
+    try {
+      if (clipboard) await this.#content.restore(clipboard, page);
+      if (primary !== undefined) await this.#content.writePrimary(primary);
+    } catch (error) {
+      debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
+    }
   }
 }

@@ -14,7 +14,7 @@ export type LinuxPasteMethod =
 
 type Tool = 'wtype' | 'xdotool' | 'ydotool';
 
-interface Keystroke {
+export interface Keystroke {
   /** How our own helper is told. */
   flag: string[];
   xdotool: string;
@@ -38,7 +38,7 @@ const CTRL_SHIFT_V: Keystroke = {
   ydotoolLegacy: 'ctrl+shift+v',
   wtype: ['-M', 'ctrl', '-M', 'shift', '-k', 'v', '-m', 'shift', '-m', 'ctrl'],
 };
-const SHIFT_INSERT: Keystroke = {
+export const SHIFT_INSERT: Keystroke = {
   flag: ['--shift-insert'],
   xdotool: 'shift+Insert',
   ydotool: ['42:1', '110:1', '110:0', '42:0'],
@@ -69,6 +69,7 @@ interface FailedAttempt {
 
 export interface LinuxPaste {
   text: string;
+  keystroke: Keystroke;
   session: LinuxSessionInfo;
   target: PasteTarget;
   tools: PasteTools;
@@ -77,10 +78,9 @@ export interface LinuxPaste {
 
 /** Makes the focused application paste: by our own helper, else by the first tool of the desktop that works. */
 export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
-  const { session, target, tools, env } = paste;
-  const keystroke = chooseKeystroke(target, session);
+  const { keystroke, session, target, tools, env } = paste;
 
-  const byHelper = await pasteByHelper(paste, keystroke);
+  const byHelper = await pasteByHelper(paste);
   if (byHelper) return byHelper;
 
   const failedAttempts: FailedAttempt[] = [];
@@ -127,8 +127,8 @@ export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
   throw error;
 }
 
-async function pasteByHelper(paste: LinuxPaste, keystroke: Keystroke): Promise<LinuxPasteMethod | undefined> {
-  const { session, target, tools, env } = paste;
+async function pasteByHelper(paste: LinuxPaste): Promise<LinuxPasteMethod | undefined> {
+  const { keystroke, session, target, tools, env } = paste;
   const helper = tools.resolveLinuxFastPasteBinary();
   if (!helper || (target.isKonsole && !session.isWayland)) return undefined;
 

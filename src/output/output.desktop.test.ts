@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { Editor } from '../../test/desktop/editor.ts';
 import { openTestShell, type TestShell } from '../../test/shell.ts';
 import { ClipboardManager } from './clipboardManager.ts';
 
@@ -26,7 +28,7 @@ interface Target {
   close(): void;
 }
 
-const targets: Record<string, () => Promise<Target>> = {
+const targets = {
   'a text editor': () => stage.desktop.openEditor(),
   'a terminal': async () => {
     const { desktop } = stage;
@@ -51,7 +53,7 @@ const targets: Record<string, () => Promise<Target>> = {
       close: () => window.destroy(),
     };
   },
-};
+} satisfies Record<string, () => Promise<Target>>;
 
 test('two pastes at once arrive in order, and a picture is on the clipboard again afterwards', async () => {
   const { desktop, shell } = stage;
@@ -76,5 +78,72 @@ describe.each(Object.entries(targets))('%s', (_, open) => {
     } finally {
       target.close();
     }
+  });
+});
+
+test.each(['a text editor', "a browser's text field"] as const)(
+  'what is marked in %s is replaced',
+  async (name) => {
+    const target = await targets[name]();
+    await stage.desktop.keys.type('old words');
+    await stage.desktop.keys.tap('ctrl+a');
+    await clipboardManager.pasteText('new ones');
+    await expect.poll(target.text).toBe('new ones');
+    target.close();
+  },
+);
+
+describe('a text arrives', () => {
+  let editor: Editor;
+  beforeEach(async () => {
+    editor = await stage.desktop.openEditor('Target');
+  });
+  afterEach(() => editor.close());
+
+  const setLayout = (...args: string[]) => execFileSync('setxkbmap', args, { env: stage.desktop.env });
+
+  test('with a Russian keyboard, which has no "v"', async () => {
+    setLayout('ru');
+    await clipboardManager.pasteText('текст');
+    await expect.poll(editor.text).toBe('текст');
+    setLayout('us');
+  });
+
+  test('with a second layout in use, which has the "v" elsewhere', async () => {
+    setLayout('us,us', '-variant', ',dvorak', '-option', 'grp:menu_toggle');
+    await stage.desktop.keys.tap('ISO_Next_Group');
+    await clipboardManager.pasteText('text');
+    await expect.poll(editor.text).toBe('text');
+    setLayout('us', '-option', '');
+  });
+
+  test('while keys are held', async () => {
+    const { keys } = stage.desktop;
+    await keys.down('Shift_L');
+    await keys.down('Super_L');
+    await clipboardManager.pasteText('text');
+    await expect.poll(editor.text).toBe('text');
+    await keys.up('Super_L');
+    await keys.up('Shift_L');
+  });
+
+  test('in a busy application, which reads the clipboard late', async () => {
+    await stage.shell.clipboard.write({ text: 'something else' });
+    const signal = (name: string) => stage.processes('Target').map((id) => process.kill(id, name));
+    signal('SIGSTOP');
+    const pasting = clipboardManager.pasteText('text');
+    await pause(600);
+    signal('SIGCONT');
+    await pasting;
+    await expect.poll(editor.text).toBe('text');
+  });
+
+  test('although the program that was copied from hangs', async () => {
+    const owner = stage.desktop.start('xclip', ['-quiet', '-selection', 'clipboard', import.meta.filename]);
+    await expect.poll(() => stage.shell.clipboard.readText()).toContain('hangs');
+    owner.kill('SIGSTOP');
+    await clipboardManager.pasteText('text');
+    await expect.poll(editor.text).toBe('text');
+    owner.kill('SIGKILL');
   });
 });

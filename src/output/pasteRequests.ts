@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { debugLogger } from '../base/debugLogger.ts';
 import type { Handlers } from '../bridge/channels.ts';
 import type { Sender, ShellWindow } from '../shell/contract.ts';
 import type { ClipboardManager } from './clipboardManager.ts';
@@ -11,12 +12,23 @@ export const pasteRequests = (
   dictationPanel: () => ShellWindow | null,
 ): Handlers<typeof outputChannels, Sender> => ({
   async pasteText(text, options, sender) {
+    const startedAt = performance.now();
+    const timings: { focusFallbackMs?: number } = {};
     const panel = dictationPanel();
     if (panel?.isFocused()) {
       panel.blur();
       await pause(FOCUS_HAND_OFF_MS);
+      timings.focusFallbackMs = Math.round(performance.now() - startedAt);
     }
-    return clipboardManager.pasteText(text, options, sender.window.page);
+    const outcome = await clipboardManager.pasteText(text, options, sender.window.page);
+    const { inserted, verified, fallback, reason } = outcome;
+    const elapsedMs = Math.round(performance.now() - startedAt);
+    debugLogger.info(
+      'Paste request completed',
+      { elapsedMs, timings, result: { inserted, verified, fallback, reason } },
+      'clipboard',
+    );
+    return outcome;
   },
   readClipboard: () => clipboardManager.readClipboard(),
   writeClipboard: (text, sender) => clipboardManager.writeClipboard(text, sender.window.page),

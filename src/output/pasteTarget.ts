@@ -66,18 +66,11 @@ export async function detectPasteTarget(
   tools: PasteTools,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<PasteTarget> {
-  const ask = (command: string, ...args: string[]) => askTool(command, args, { limitMs: 1000, env });
+  const ask: Ask = (command, ...args) => askTool(command, args, { limitMs: 1000, env });
 
-  const canAskX = tools.commandExists('xdotool') && (!session.isWayland || session.xwaylandAvailable);
-  const windowId = canAskX ? await ask('xdotool', 'getactivewindow') : undefined;
-  const window = windowId ? [windowId] : [];
-  const [xClass, program] = canAskX
-    ? await Promise.all([
-        ask('xdotool', ...(windowId ? [] : ['getactivewindow']), 'getwindowclassname', ...window),
-        ask('xdotool', ...(windowId ? [] : ['getactivewindow']), 'getwindowpid', ...window).then(programName),
-      ])
-    : [];
-
+  const canAskX = !session.isWayland || session.xwaylandAvailable;
+  const { windowId, pid, xClass } = canAskX ? await askX(tools, ask) : {};
+  const program = await programName(pid);
   const windowClass =
     xClass ||
     (session.isKde && (await kdeWindowClass(tools, ask))) ||
@@ -88,6 +81,29 @@ export async function detectPasteTarget(
     (name) => typeof name === 'string' && name !== '',
   ) as string[];
   return { windowId, ...classifyTarget(signals.map((name) => name.toLowerCase())) };
+}
+
+type Ask = (command: string, ...args: string[]) => Promise<string | undefined>;
+
+interface XWindow {
+  windowId?: string;
+  pid?: string;
+  xClass?: string;
+}
+
+/** Our helper tells all at once; xdotool takes three runs, and the one of Debian 12 doesn't know classes. */
+async function askX(tools: PasteTools, ask: Ask): Promise<XWindow> {
+  const helper = tools.resolveLinuxFastPasteBinary();
+  if (helper) {
+    const [windowId, pid, xClass] = (await ask(helper, '--target'))?.split('\n') ?? [];
+    return { windowId, pid, xClass };
+  }
+  if (!tools.commandExists('xdotool')) return {};
+  const id = await ask('xdotool', 'getactivewindow');
+  const about = (question: string) =>
+    id ? ask('xdotool', question, id) : ask('xdotool', 'getactivewindow', question);
+  const [name, owner] = await Promise.all([about('getwindowclassname'), about('getwindowpid')]);
+  return { windowId: id, pid: owner, xClass: name };
 }
 
 async function programName(pid: string | undefined): Promise<string | undefined> {
@@ -107,8 +123,6 @@ function hyprlandClass(answer: string | undefined): string | undefined {
     return undefined;
   }
 }
-
-type Ask = (command: string, ...args: string[]) => Promise<string | undefined>;
 
 async function kdeWindowClass(tools: PasteTools, ask: Ask): Promise<string | undefined> {
   if (tools.commandExists('kdotool')) {

@@ -1,8 +1,9 @@
+import { execFile } from 'node:child_process';
 import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import { resolveBinaryPath } from '../base/processUtils.ts';
-import { askTool, runTool } from './runTool.ts';
+import { askTool } from './runTool.ts';
 
 const CACHE_TTL_MS = 30_000;
 
@@ -47,13 +48,14 @@ export class PasteTools {
 
   /** The 0.1 series takes key names, later ones take key codes; only those have a sub-command "bakers". */
   isYdotoolLegacy(): Promise<boolean> {
-    this.#legacyYdotool ??= runTool('ydotool', ['help'], { limitMs: 2000, env: this.#env })
-      .catch((error: Error) => error.message)
-      .then((help) => {
-        const legacy = !help.includes('bakers');
+    this.#legacyYdotool ??= new Promise((resolve) => {
+      const limits = { timeout: 2000, killSignal: 'SIGKILL', env: this.#env } as const;
+      execFile('ydotool', ['help'], limits, (_error, ...help) => {
+        const legacy = !help.join('').includes('bakers');
         debugLogger.debug('ydotool version', { legacy }, 'clipboard');
-        return legacy;
+        resolve(legacy);
       });
+    });
     return this.#legacyYdotool;
   }
 
