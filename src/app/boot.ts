@@ -135,10 +135,8 @@ async function startApp(
 
   const startsMinimized = environmentManager.getStartMinimized();
   debugLogger.info('Start minimized', { enabled: startsMinimized });
-  await Promise.all([
-    windowManager.createMainWindow(),
-    !startsMinimized && windowManager.createControlPanelWindow(),
-  ]);
+  await windowManager.createMainWindow();
+  if (!startsMinimized) await windowManager.createControlPanelWindow();
 
   clipboardManager.preWarm();
   const recoverAfterResume = () => {

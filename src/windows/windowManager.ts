@@ -40,9 +40,9 @@ export class WindowManager {
   }
 
   async createMainWindow(): Promise<void> {
-    this.#setMainMenu(); // first: the control panel, which may open meanwhile, replaces it
     await this.dictationPanel.create();
     this.initializeHotkey();
+    this.#setMainMenu();
   }
 
   /** Creates it, or brings the one there is before the user. */
