@@ -140,7 +140,7 @@ static void release_modifiers(Display *display) {
   XFreeModifiermap(modifiers);
 }
 
-static int ignore_error(Display *, XErrorEvent *) { return 0; }
+static int ignore_error(Display *display, XErrorEvent *error) { return (void)display, (void)error, 0; }
 
 // Ends when the application has worked off the keys, and so has asked for the clipboard: the caller soon puts back
 // what was there before, and a busy application would paste that. One that answers nothing isn't waited for longer

@@ -1,8 +1,8 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ClipboardContent } from '../shell/contract.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { ClipboardManager } from './clipboardManager.ts';
@@ -53,6 +53,7 @@ const konsole = xterm.replace('XTerm', 'org.kde.konsole');
 const wayland = { XDG_SESSION_TYPE: 'wayland' };
 const sway = { ...wayland, SWAYSOCK: '/run/sway', DISPLAY: ':0' };
 const gnome = { ...wayland, XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', DISPLAY: ':0' };
+const kde = { ...wayland, XDG_CURRENT_DESKTOP: 'KDE' };
 
 describe('the way a paste takes', () => {
   test.each<[string, StandIns, string[], string]>([
@@ -178,4 +179,38 @@ test('asked to keep the text, it stays', async () => {
   await manager.pasteText('the text', { restoreClipboard: false });
   await pause(300);
   expect(await clipboard.readText()).toBe('the text');
+});
+
+test.each([
+  ['GNOME', gnome, 'wl-copy -- -n'],
+  ['KDE', kde, 'xclip -selection clipboard'],
+])('under Wayland the clipboard is reached through the tool that works on %s', async (_, env, call) => {
+  const { clipboard, manager } = machine({ programs: { 'wl-copy': '', xclip: '' }, env });
+  await manager.writeClipboard('-n');
+  expect(sent()).toEqual([call]);
+  expect(await clipboard.readText()).toBe('-n');
+});
+
+test('KWin gets a script that only we can have written', async () => {
+  vi.stubEnv('TMPDIR', folder);
+  const script = join(folder, `kwin-active-class-${process.pid}.js`);
+  const { manager } = machine({
+    programs: {
+      qdbus6: 'echo 3',
+      journalctl: `echo "HV_CLASS_${process.pid}:org.kde.kate"`,
+      'linux-fast-paste': '',
+    },
+    env: kde,
+  });
+
+  writeFileSync(script, 'planted');
+  await manager.pasteText('x');
+  expect(sent()).toEqual(['linux-fast-paste --uinput --shift-insert']);
+
+  rmSync(script);
+  await manager.pasteText('x');
+  expect(sent()).toContain(`qdbus6 org.kde.KWin /Scripting loadScript ${script}`);
+  expect(sent().at(-1)).toBe('linux-fast-paste --uinput');
+  expect(statSync(script).mode & 0o777).toBe(0o600);
+  vi.unstubAllEnvs();
 });

@@ -135,13 +135,13 @@ async function kdeWindowClass(tools: PasteTools, ask: Ask): Promise<string | und
 }
 
 const KWIN_MARKER = `HV_CLASS_${process.pid}`;
-let kwinScript: Promise<string> | undefined;
+let kwinScript: string | undefined;
 
 /** KWin tells the active window only to scripts of its own, and a script can only speak to the journal. */
 async function kwinWindowClass(kwin: (...args: string[]) => Promise<string | undefined>, ask: Ask) {
   try {
-    kwinScript ??= writeKwinScript();
-    const script = await kwin('/Scripting', 'loadScript', await kwinScript);
+    kwinScript ??= await writeKwinScript();
+    const script = await kwin('/Scripting', 'loadScript', kwinScript);
     if (!script) return undefined;
     try {
       await kwin(`/Scripting/Script${script}`, 'run');
