@@ -1,15 +1,17 @@
+const clamp = (value: number, lowest: number, highest: number) => Math.min(Math.max(value, lowest), highest);
+
 /** How loud a moment was, from 0 to 1. */
 export interface MeterReading {
   rms: number;
   peak: number;
 }
 
-/** Measures 8-bit samples, whose silence is 128. The limits of the speech gate are tuned to their coarse steps. */
-export function readMeter(samples: Uint8Array): MeterReading {
+/** Measures in the coarse steps of 8-bit samples, rounded down: the limits of the speech gate are tuned to them. */
+export function readMeter(samples: Float32Array): MeterReading {
   let sum = 0;
   let peak = 0;
   for (const sample of samples) {
-    const value = (sample - 128) / 128;
+    const value = clamp(Math.floor(128 * Math.fround(sample + 1)) / 128 - 1, -1, 127 / 128);
     sum += value * value;
     peak = Math.max(peak, Math.abs(value));
   }
@@ -23,12 +25,10 @@ const PEAK_ACTIVE_RANGE = 0.07;
 /** The share of the way to a new level that each reading moves the shown one. */
 const AUDIO_LEVEL_SMOOTHING = 0.2;
 
-const clamp01 = (value: number) => Math.min(Math.max(value, 0), 1);
-
 /** The level to show for a reading, from 0 to 1. */
 export function normalizeAudioLevel({ rms, peak }: MeterReading): number {
-  const rmsLevel = clamp01((rms - RMS_NOISE_FLOOR) / RMS_ACTIVE_RANGE);
-  const peakLevel = clamp01((peak - PEAK_NOISE_FLOOR) / PEAK_ACTIVE_RANGE);
+  const rmsLevel = clamp((rms - RMS_NOISE_FLOOR) / RMS_ACTIVE_RANGE, 0, 1);
+  const peakLevel = clamp((peak - PEAK_NOISE_FLOOR) / PEAK_ACTIVE_RANGE, 0, 1);
   return Math.max(rmsLevel, 0.75 * peakLevel) ** 0.72;
 }
 

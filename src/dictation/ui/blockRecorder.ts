@@ -1,6 +1,6 @@
 /**
- * Runs in the audio thread, which records on while the page is busy. It hands over the first channel in blocks,
- * until it gets any message.
+ * Runs in the audio thread, which records on while the page is busy. It hands over the first channel in blocks. Any
+ * message ends that: it answers with the last, unfinished block and then with nothing.
  */
 
 // What that thread offers; the page's own types don't know it.
@@ -8,8 +8,12 @@ declare class AudioWorkletProcessor {
   readonly port: MessagePort;
 }
 declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void;
+declare const sampleRate: number;
 
-const BLOCK_FRAMES = 4096;
+/** The thread gets its samples in steps of this size. */
+const STEP_FRAMES = 128;
+/** About 50 ms: the capsule's waves follow the loudness of each block. */
+const BLOCK_FRAMES = Math.round(sampleRate / 20 / STEP_FRAMES) * STEP_FRAMES;
 
 registerProcessor(
   'block-recorder',
@@ -22,12 +26,14 @@ registerProcessor(
       super();
       this.port.onmessage = () => {
         this.#isRunning = false;
+        if (this.#filled > 0) this.port.postMessage(this.#block.slice(0, this.#filled));
+        this.port.postMessage(null);
       };
     }
 
     process(inputs: Float32Array[][]): boolean {
       const samples = inputs[0]?.[0];
-      if (samples) {
+      if (samples && this.#isRunning) {
         this.#block.set(samples, this.#filled);
         this.#filled += samples.length;
       }

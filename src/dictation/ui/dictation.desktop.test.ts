@@ -87,6 +87,16 @@ test('a spoken sentence becomes text, and what is none becomes none', async () =
   expect(await dictate(say(2))).toEqual({ outcome: 'succeeded', pasted: [recordings[2]?.text] });
 });
 
+test('all that was said comes, though the page was busy when the key was released', async () => {
+  const beBusy = '(() => { const end = performance.now() + 4000; while (performance.now() < end); })()';
+  const hear = async () => {
+    await pause(300);
+    void overlay.page.run(beBusy);
+    await say(6)();
+  };
+  expect(await dictate(hear)).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
+});
+
 test('a microphone that was unplugged is missed, and heard again when it is back', async () => {
   const [, id = '', settings = ''] =
     sound('list', 'short', 'modules').match(/^(\d+)\tmodule-remap-source\t(.*?)\s*$/m) ?? [];

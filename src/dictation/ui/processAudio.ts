@@ -26,7 +26,7 @@ export async function processAudio(
   const getLatency = () => Math.round(performance.now() - startedAt);
   let recording: Recording | undefined;
   try {
-    recording = capture.stop();
+    recording = await capture.stop();
     const audio = { audioDurationMs: recording.durationMs, audioSizeBytes: recording.wav.length };
     if (isTooShort(recording)) {
       void logger.info('Skipping transcription for too-short audio', audio, 'audio');

@@ -28,9 +28,10 @@ test.each([
   expect(getLocalSpeechGateDecision(state)).toBe(decision);
 });
 
-test('the meter reads 8-bit samples around 128', () => {
-  expect(readMeter(new Uint8Array([128, 128]))).toEqual({ rms: 0, peak: 0 });
-  expect(readMeter(new Uint8Array([0, 192, 64, 128]))).toEqual({ rms: Math.sqrt(1.5 / 4), peak: 1 });
+test('the meter reads in steps of 1/128, rounded down', () => {
+  expect(readMeter(new Float32Array([0, 0.0077]))).toEqual({ rms: 0, peak: 0 });
+  expect(readMeter(new Float32Array([-0.0001]))).toEqual({ rms: 1 / 128, peak: 1 / 128 });
+  expect(readMeter(new Float32Array([-2, 0.5, -0.5, 0]))).toEqual({ rms: Math.sqrt(1.5 / 4), peak: 1 });
 });
 
 test.each([

@@ -6,7 +6,7 @@ import type { Notice } from './dictationSession.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 
 /** A microphone and an audio graph that hear what a test says, on a clock that it moves. */
-const sound = { openMicrophones: 0, openGraphs: 0, loudness: 200, deliver: () => {} };
+const sound = { openMicrophones: 0, openGraphs: 0, loudness: 0.5, deliver: () => {} };
 
 class FakeGraph {
   sampleRate = 16_000;
@@ -14,18 +14,19 @@ class FakeGraph {
   constructor() {
     sound.openGraphs++;
   }
-  #node = (more = {}) => ({ context: this, connect() {}, disconnect() {}, ...more });
-  createMediaStreamSource = () => this.#node();
-  createAnalyser = () =>
-    this.#node({ getByteTimeDomainData: (samples: Uint8Array) => samples.fill(sound.loudness) });
+  createMediaStreamSource = () => ({ connect() {}, disconnect() {} });
   async close() {
     sound.openGraphs--;
   }
 }
 class FakeRecorder {
-  port = { onmessage: (_: { data: Float32Array }) => {}, postMessage() {}, close() {} };
+  port = {
+    onmessage: (_: { data: Float32Array | null }) => {},
+    postMessage: () => this.port.onmessage({ data: null }),
+    close() {},
+  };
   constructor() {
-    sound.deliver = () => this.port.onmessage({ data: new Float32Array(1600) });
+    sound.deliver = () => this.port.onmessage({ data: new Float32Array(1600).fill(sound.loudness) });
   }
 }
 
@@ -81,7 +82,7 @@ beforeEach(() => {
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia, enumerateDevices: async () => [] } });
   useSettingsStore.setState({ corvenaBaseUrl: 'vorlen-local://corvena/v1', audioCuesEnabled: false });
   [engine, events, notices] = [[], [], []];
-  sound.loudness = 200;
+  sound.loudness = 0.5;
 });
 afterEach(() => {
   cleanup();
@@ -193,8 +194,8 @@ test('a dictation whose text is still being inserted keeps its own session and r
 });
 
 test.each([
-  ['a touch of the key', 100, 200, { outcome: 'too_short', reason: 'too-short-audio' }, 0],
-  ['silence', 1000, 128, { outcome: 'silence', reason: 'silence' }, 1],
+  ['a touch of the key', 100, 0.5, { outcome: 'too_short', reason: 'too-short-audio' }, 0],
+  ['silence', 1000, 0, { outcome: 'silence', reason: 'silence' }, 1],
 ])('%s is not transcribed', async (_name, ms, loudness, ending, expectedNotices) => {
   const view = open();
   sound.loudness = loudness;
