@@ -1,5 +1,6 @@
 import { type MeterReading, readMeter } from './audioLevel.ts';
 import blockRecorder from './blockRecorder.ts?worker&url';
+import { stopTracks } from './microphone.ts';
 import { createLocalSpeechGateState, recordLocalSpeechWindow, type SpeechGateState } from './speechGate.ts';
 import { WavWriter } from './wavWriter.ts';
 
@@ -35,7 +36,7 @@ export async function startCapture(
     setTimeout(() => {
       recorder?.port.close();
       lastBlock.resolve(); // without a sound card the audio thread doesn't answer
-      for (const track of microphone.getTracks()) track.stop();
+      stopTracks(microphone);
       graph?.close().catch(() => {});
     }, CLOSE_AFTER_MS);
   }

@@ -67,7 +67,7 @@ export class DictationSession implements DictationOwner {
 
     const outputStatus = getOutputStatus(await pasting);
     const pasteMs = Math.round(performance.now() - pastingSince);
-    void logger.info('Paste timing', { pasteMs, textLength: text.length }, 'performance');
+    void logger.info('Paste timing', { pasteMs, source: 'corvena', textLength: text.length }, 'streaming');
     const isDelivered = outputStatus !== 'failed';
     const counts = isLongEnoughToCount(result);
     const output = {
@@ -108,7 +108,9 @@ export class DictationSession implements DictationOwner {
   #endWithoutText(result: DictationResult): void {
     const { outcome, status, reason, error } = explainMissingText(result, i18n.t);
     const audio = describeAudio(result);
-    const ending = { ...audio, status, transcribed: false, reason, ...error };
+    // The engine did its work when all that it wrote was tidied away.
+    const blame = result.kind === 'no-text' || result.kind === 'failed' ? error : undefined;
+    const ending = { ...audio, status, transcribed: false, reason, ...blame };
     this.#trackCaptured(result);
     if (result.kind !== 'skipped') {
       this.#track('dictation_transcribed', { ...ending, ...describeTranscription(result) });

@@ -15,17 +15,27 @@ export class Microphone {
   /** Listing the devices takes time, so it is done once. */
   #builtInId: string | undefined;
 
-  /** Gives nothing when it isn't wanted any more before it opens. */
+  /** Gives nothing when it isn't wanted any more. */
   async open(settings: MicrophoneSettings, isWanted: () => boolean): Promise<MediaStream | undefined> {
     const chosen = await this.#choose(settings);
-    if (!isWanted()) return;
-    const microphone = await this.#request(chosen);
+    if (!isWanted()) {
+      void logger.debug('Recording start cancelled before microphone request', {}, 'audio');
+      return;
+    }
+    let microphone = await this.#request(chosen);
     // WebKit names the devices only to a page that has heard one. Now they can be told apart.
     const wished = await this.#choose(settings);
-    const [track] = microphone.getAudioTracks();
-    if (wished === chosen || wished === track?.getSettings().deviceId) return microphone;
-    track?.stop();
-    return this.#request(wished);
+    if (wished !== chosen && wished !== microphone.getAudioTracks()[0]?.getSettings().deviceId) {
+      stopTracks(microphone);
+      microphone = await this.#request(wished);
+    }
+    if (!isWanted()) {
+      void logger.debug('Recording start cancelled after microphone opened', {}, 'audio');
+      stopTracks(microphone);
+      return;
+    }
+    logMicrophone(microphone);
+    return microphone;
   }
 
   /** The device to open; undefined means the system's default. */
@@ -62,4 +72,15 @@ export async function findBuiltInMicrophone(): Promise<string | undefined> {
   } catch (error) {
     void logger.debug('Failed to enumerate devices for built-in mic detection', { error }, 'audio');
   }
+}
+
+export function stopTracks(microphone: MediaStream): void {
+  for (const track of microphone.getAudioTracks()) track.stop();
+}
+
+function logMicrophone(microphone: MediaStream) {
+  const [track] = microphone.getAudioTracks();
+  const { deviceId = '', sampleRate, channelCount } = track?.getSettings() ?? {};
+  const settings = { deviceId: `${deviceId.slice(0, 20)}...`, sampleRate, channelCount };
+  void logger.info('Recording started with microphone', { label: track?.label, ...settings }, 'audio');
 }

@@ -1,4 +1,5 @@
 import { logger } from '../../base/ui/logger.ts';
+import { CORVENA_TRANSCRIPTION_MODEL } from '../../speech/common/corvenaEndpoints.ts';
 import type { Capture, Recording } from './capture.ts';
 import { normalizeTranscriptionText } from './normalizeTranscriptionText.ts';
 import { getLocalSpeechGateDecision } from './speechGate.ts';
@@ -9,10 +10,10 @@ const MIN_TRANSCRIBABLE_DURATION_MS = 200;
 
 /** What became of a recording. */
 export type DictationResult =
-  /** The engine was not asked. */
-  | { kind: 'skipped'; reason: 'too-short-audio' | 'silence'; recording: Recording }
-  /** The tidied text may be empty. */
-  | { kind: 'text'; text: string; rawText: string; recording: Recording; latencyMs: number }
+  /** There was nothing to transcribe. */
+  | { kind: 'skipped'; reason: 'too-short-audio' | 'silence' | 'no-audio-detected'; recording: Recording }
+  /** The tidied text may be empty. The engine took a part of the latency. */
+  | { kind: 'text'; text: string; rawText: string; recording: Recording; engineMs: number; latencyMs: number }
   /** The engine wrote nothing. */
   | { kind: 'no-text'; recording: Recording; latencyMs: number }
   | { kind: 'failed'; error: TranscriptionError; recording?: Recording; latencyMs: number };
@@ -29,21 +30,40 @@ export async function processAudio(
     recording = await capture.stop();
     const audio = { audioDurationMs: recording.durationMs, audioSizeBytes: recording.wav.length };
     if (isTooShort(recording)) {
-      void logger.info('Skipping transcription for too-short audio', audio, 'audio');
+      const limits = { MIN_TRANSCRIBABLE_AUDIO_BYTES, MIN_TRANSCRIBABLE_DURATION_MS };
+      void logger.info('Skipping transcription for too-short audio', { ...audio, ...limits }, 'audio');
       return { kind: 'skipped', reason: 'too-short-audio', recording };
     }
     // What may yet be quiet speech is left to the engine.
-    if (getLocalSpeechGateDecision(recording.speech) === 'silence') {
-      void logger.info('Speech gate skipped transcription', { ...recording.speech }, 'audio');
-      return { kind: 'skipped', reason: 'silence', recording };
+    const reason = getLocalSpeechGateDecision(recording.speech);
+    if (reason === 'silence') {
+      void logger.info('Speech gate skipped transcription', { reason, ...recording.speech }, 'audio');
+      return { kind: 'skipped', reason, recording };
     }
 
+    const askedAfter = getLatency();
     const rawText = await transcribe(recording.wav, settings);
     const latencyMs = getLatency();
-    void logger.info('Pipeline timing', { ...audio, roundTripDurationMs: latencyMs }, 'performance');
-    if (!rawText.trim()) return { kind: 'no-text', recording, latencyMs };
-    return { kind: 'text', text: normalizeTranscriptionText(rawText), rawText, recording, latencyMs };
+    if (!rawText.trim()) {
+      void logger.info('Pipeline completed without transcribed text', { ...audio, latencyMs }, 'audio');
+      return { kind: 'no-text', recording, latencyMs };
+    }
+    const text = normalizeTranscriptionText(rawText);
+    const engineMs = latencyMs - askedAfter;
+    const timing = {
+      mode: 'corvena',
+      model: CORVENA_TRANSCRIPTION_MODEL,
+      ...audio,
+      outputTextLength: text.length,
+      transcriptionProcessingDurationMs: engineMs,
+      roundTripDurationMs: latencyMs,
+    };
+    void logger.info('Pipeline timing', timing, 'performance');
+    return { kind: 'text', text, rawText, recording, engineMs, latencyMs };
   } catch (error) {
+    if (recording && (error as Error).message === 'No audio detected') {
+      return { kind: 'skipped', reason: 'no-audio-detected', recording };
+    }
     const latencyMs = getLatency();
     void logger.error('Pipeline failed', { latencyMs, error }, 'performance');
     return { kind: 'failed', error: error as TranscriptionError, recording, latencyMs };

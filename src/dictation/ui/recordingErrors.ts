@@ -9,23 +9,27 @@ export interface RecordingError {
   messageKey?: string;
 }
 
-const noMicrophone: RecordingError = {
+const denied: RecordingError = {
+  title: 'Microphone Access Denied',
+  description: 'Please grant microphone permission in your system settings and try again.',
+};
+const missing: RecordingError = {
   title: 'No Microphone Found',
   description: 'No microphone was detected. Please connect a microphone and try again.',
 };
+const inUse: RecordingError = {
+  title: 'Microphone In Use',
+  description: 'The microphone is being used by another application. Please close other apps and try again.',
+};
+/** Web views differ in their words, older ones above all. */
 const microphoneErrors: Record<string, RecordingError> = {
-  NotAllowedError: {
-    title: 'Microphone Access Denied',
-    description: 'Please grant microphone permission in your system settings and try again.',
-  },
-  NotFoundError: noMicrophone,
-  // WebKit's word for a device that isn't there, also when there is none at all.
-  OverconstrainedError: noMicrophone,
-  NotReadableError: {
-    title: 'Microphone In Use',
-    description:
-      'The microphone is being used by another application. Please close other apps and try again.',
-  },
+  NotAllowedError: denied,
+  PermissionDeniedError: denied,
+  NotFoundError: missing,
+  DevicesNotFoundError: missing,
+  OverconstrainedError: missing, // WebKit, also when there is no microphone at all
+  NotReadableError: inUse,
+  TrackStartError: inUse,
 };
 
 export const toMicrophoneError = ({ name, message }: Error): RecordingError =>
@@ -42,6 +46,7 @@ const titleKeys: Record<string, string> = {
 };
 
 export function getRecordingErrorTitle({ code = '', title }: RecordingError, t: TFunction): string {
+  if (code === 'NETWORK_ERROR') return t(title);
   const key = titleKeys[code];
   return key ? t(`hooks.audioRecording.errorTitles.${key}`) : title;
 }

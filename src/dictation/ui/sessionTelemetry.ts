@@ -23,10 +23,16 @@ export const describeAudio = (result: DictationResult) => ({
     result.kind === 'skipped' && result.reason === 'too-short-audio' ? 'too_short' : 'user_stopped',
 });
 
-export const describeTranscription = ({ latencyMs }: { latencyMs: number }) => ({
+export const describeTranscription = ({
+  latencyMs,
+  engineMs = latencyMs,
+}: {
+  latencyMs: number;
+  engineMs?: number;
+}) => ({
   provider: 'corvena',
   model: CORVENA_TRANSCRIPTION_MODEL,
-  transcription_latency_ms: latencyMs,
+  transcription_latency_ms: engineMs,
   total_latency_ms: latencyMs,
 });
 
@@ -47,20 +53,27 @@ export function describeText({ text, rawText }: TextResult) {
 
 /** Why a dictation ended without a text to insert. */
 export interface MissingText {
-  outcome: 'too_short' | 'silence' | 'no_text' | 'transcription_failed';
+  outcome: 'too_short' | 'silence' | 'no_audio' | 'no_text' | 'transcription_failed';
   status: 'skipped' | 'empty' | 'failed';
   reason?: string;
   error?: { error_area: 'transcription'; error_code: string; safe_message: string };
 }
 
+const skippedOutcomes = {
+  'too-short-audio': 'too_short',
+  silence: 'silence',
+  'no-audio-detected': 'no_audio',
+} as const;
+
 export function explainMissingText(result: DictationResult, t: TFunction): MissingText {
   const error = (error_code: string, safe_message = 'No transcribed text') =>
     ({ error_area: 'transcription', error_code, safe_message }) as const;
   switch (result.kind) {
-    case 'skipped':
-      return result.reason === 'silence'
-        ? { outcome: 'silence', status: 'skipped', reason: 'silence', error: error('silence') }
-        : { outcome: 'too_short', status: 'skipped', reason: result.reason };
+    case 'skipped': {
+      const { reason } = result;
+      const outcome = skippedOutcomes[reason];
+      return { outcome, status: 'skipped', reason, error: reason === 'silence' ? error(reason) : undefined };
+    }
     case 'text':
       return { outcome: 'no_text', status: 'empty', reason: 'no_text', error: error('NO_TRANSCRIBED_TEXT') };
     case 'no-text':

@@ -1,4 +1,5 @@
 import { isSecureEndpoint } from '../../base/common/hostPolicy.ts';
+import { logger } from '../../base/ui/logger.ts';
 import type { SettingValues } from '../../settings/common/settings.ts';
 import {
   CORVENA_TRANSCRIPTION_MODEL,
@@ -43,6 +44,8 @@ export async function transcribe(
 ): Promise<string> {
   const endpoint = getTranscriptionEndpoint(settings);
   const language = getBaseLanguageCode(settings.preferredLanguage);
+  const request = { host: new URL(endpoint).host, language, size: wav.length };
+  void logger.debug('Transcription request starting', request, 'transcription');
   return isBuiltInCorvenaEndpoint(endpoint)
     ? await askBuiltInEngine(wav, language)
     : await askEndpoint(endpoint, wav, language);

@@ -33,7 +33,7 @@ class FakeRecorder {
 const openMicrophone = async () => {
   sound.openMicrophones++;
   const track = { getSettings: () => ({}), stop: () => sound.openMicrophones-- };
-  return { getTracks: () => [track], getAudioTracks: () => [track] };
+  return { getAudioTracks: () => [track] };
 };
 const getUserMedia = vi.fn(openMicrophone);
 

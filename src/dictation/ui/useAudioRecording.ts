@@ -83,7 +83,9 @@ function createLevelLog() {
   return (reading: MeterReading) => {
     if (Date.now() - lastAt <= LEVEL_LOG_INTERVAL_MS) return;
     lastAt = Date.now();
-    void logger.info('Audio level sample', { ...reading }, 'audio');
+    const [rms, peak] = [reading.rms.toFixed(4), reading.peak.toFixed(4)];
+    const audioLevel = normalizeAudioLevel(reading).toFixed(3);
+    void logger.info('Audio level sample', { rms, peak, audioLevel }, 'audio');
   };
 }
 
