@@ -37,6 +37,22 @@ test('windows outlive a host that dies, and one that hangs', async () => {
   }
 });
 
+test('a page whose process died is told of, and comes back; the other one goes on', async () => {
+  const { shell } = await openStage();
+  const pages = [1, 2].map(() => shell.windows.create({ width: 200, height: 100, show: false }).page);
+  const ends: string[] = [];
+  for (const page of pages) page.on('gone', (end) => ends.push(end.reason));
+  await Promise.all(pages.map((page) => page.load()));
+  process.kill(stage.processes('WebKitWebProcess').at(-1) as number, 'SIGKILL');
+  await expect.poll(() => ends).toEqual(['crashed']);
+  for (const page of pages.filter((page) => page.isCrashed)) {
+    page.reload();
+    await once(page, 'loaded');
+  }
+  expect(await Promise.all(pages.map((page) => page.run('document.title')))).toEqual(['Page', 'Page']);
+  expect(ends).toEqual(['crashed']);
+});
+
 test('a session that ends asks all programs at once, and the host stays until the application has ended', async () => {
   const { shell } = await openStage();
   const running = hosts();

@@ -309,21 +309,6 @@ test('a recording goes on while its window is shown and hidden', async () => {
   expect(await speak()).toBeGreaterThan(0.05);
 });
 
-test('a page whose process died is told of, and comes back', async () => {
-  const other = await open();
-  const others = stage.processes('WebKitWebProcess');
-  const { page } = await open();
-  const ends: unknown[] = [];
-  page.on('gone', (end) => ends.push(end.reason));
-  for (const id of stage.processes('WebKitWebProcess')) if (!others.includes(id)) process.kill(id, 'SIGKILL');
-  await expect.poll(() => ends).toEqual(['crashed']);
-  expect(page.isCrashed).toBe(true);
-  page.reload();
-  await expect.poll(() => page.run('globalThis.result?.[0]').catch(() => undefined)).toBe(42);
-  expect(page.isCrashed).toBe(false);
-  expect(await other.page.run('1 + 1')).toBe(2);
-});
-
 test('windows share their settings', async () => {
   const [one, two] = [await open(), await open()];
   await two.page.run(`addEventListener('storage', (event) => { globalThis.changed = event.newValue; }), 0`);
