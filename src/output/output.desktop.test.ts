@@ -98,7 +98,10 @@ describe('a text arrives', () => {
   beforeEach(async () => {
     editor = await stage.desktop.openEditor('Target');
   });
-  afterEach(() => editor.close());
+  afterEach(async () => {
+    editor.close();
+    await pause(300); // until the clipboard is put back, or it would be amid the next test
+  });
 
   const setLayout = (...args: string[]) => execFileSync('setxkbmap', args, { env: stage.desktop.env });
 
