@@ -47,7 +47,8 @@ const targets = {
     const window = stage.shell.windows.create({ width: 600, height: 400, title: 'Browser' });
     await window.page.load();
     window.focus();
-    await expect.poll(() => window.page.run('document.hasFocus()')).toBe(true);
+    const canType = 'document.hasFocus() && document.activeElement.tagName === "TEXTAREA"';
+    await expect.poll(() => window.page.run(canType)).toBe(true);
     return {
       text: async () => `${await window.page.run('document.querySelector("textarea").value')}`,
       close: () => window.destroy(),
