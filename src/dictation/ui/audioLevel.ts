@@ -1,4 +1,4 @@
-const clamp = (value: number, lowest: number, highest: number) => Math.min(Math.max(value, lowest), highest);
+import { clamp } from '../../base/common/clamp.ts';
 
 /** How loud a moment was, from 0 to 1. */
 export interface MeterReading {
@@ -27,8 +27,8 @@ const AUDIO_LEVEL_SMOOTHING = 0.2;
 
 /** The level to show for a reading, from 0 to 1. */
 export function normalizeAudioLevel({ rms, peak }: MeterReading): number {
-  const rmsLevel = clamp((rms - RMS_NOISE_FLOOR) / RMS_ACTIVE_RANGE, 0, 1);
-  const peakLevel = clamp((peak - PEAK_NOISE_FLOOR) / PEAK_ACTIVE_RANGE, 0, 1);
+  const rmsLevel = clamp((rms - RMS_NOISE_FLOOR) / RMS_ACTIVE_RANGE);
+  const peakLevel = clamp((peak - PEAK_NOISE_FLOOR) / PEAK_ACTIVE_RANGE);
   return Math.max(rmsLevel, 0.75 * peakLevel) ** 0.72;
 }
 

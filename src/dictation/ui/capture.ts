@@ -6,12 +6,16 @@ import { WavWriter } from './wavWriter.ts';
 
 /** Closing a microphone holds up the page for 50 ms, in which no text could arrive. Most have by then. */
 const CLOSE_AFTER_MS = 250;
+/** How far the clock of the sound may stay behind. */
+const CLOCK_TOLERANCE_MS = 1000;
 
 /** What a microphone heard from start to stop. */
 export interface Recording {
   wav: Uint8Array<ArrayBuffer>;
   durationMs: number;
   speech: SpeechGateState;
+  /** The page gets no sound any more, not even silence. */
+  isDeaf: boolean;
 }
 
 /** A running recording. Either way of ending it lets go of the microphone. */
@@ -64,10 +68,11 @@ export async function startCapture(
       discard,
       async stop() {
         const durationMs = Math.round(performance.now() - startedAt);
+        const isDeaf = (graph?.currentTime ?? 0) * 1000 < durationMs - CLOCK_TOLERANCE_MS;
         discard();
         // A page that was busy hears of the key's release before it gets the last words.
         await lastBlock.promise;
-        return { wav: wav.finish(), durationMs, speech };
+        return { wav: wav.finish(), durationMs, speech, isDeaf };
       },
     };
   } catch (error) {

@@ -43,9 +43,9 @@ export class DictationSession implements DictationOwner {
     this.#track('dictation_started');
   }
 
-  onTranscriptionComplete(result: DictationResult): void {
-    if (result.kind === 'text' && result.text) void this.#deliver(result);
-    else this.#endWithoutText(result);
+  async onTranscriptionComplete(result: DictationResult): Promise<void> {
+    if (result.kind === 'text' && result.text) await this.#deliver(result);
+    else await this.#endWithoutText(result);
   }
 
   onCancelled(): void {
@@ -91,7 +91,7 @@ export class DictationSession implements DictationOwner {
         this.#track('error_occurred', { ...output, ...error, safe_message: 'Dictation output failed' });
       this.#finish('output_failed', { ...output, ...error });
     }
-    void saveTranscription(recording, text, rawText);
+    await saveTranscription(recording, text, rawText);
   }
 
   async #paste(text: string): Promise<PasteOutcome | undefined> {
@@ -105,7 +105,7 @@ export class DictationSession implements DictationOwner {
     }
   }
 
-  #endWithoutText(result: DictationResult): void {
+  async #endWithoutText(result: DictationResult): Promise<void> {
     const { outcome, status, reason, error } = explainMissingText(result, i18n.t);
     const audio = describeAudio(result);
     // The engine did its work when all that it wrote was tidied away.
@@ -120,9 +120,6 @@ export class DictationSession implements DictationOwner {
     }
     this.#finish(outcome, { ...ending, output_attempted: false });
 
-    if (result.kind === 'failed' && result.recording) {
-      void saveFailedTranscription(result.recording, result.error);
-    }
     // The user spoke, or thinks so, and sees nothing come of it.
     if (outcome === 'silence' || result.kind === 'text') {
       this.#notify({
@@ -130,6 +127,9 @@ export class DictationSession implements DictationOwner {
         description: i18n.t('hooks.audioRecording.noAudio.description'),
         variant: 'default',
       });
+    }
+    if (result.kind === 'failed' && result.recording) {
+      await saveFailedTranscription(result.recording, result.error);
     }
   }
 

@@ -6,10 +6,17 @@ import type { Notice } from './dictationSession.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 
 /** A microphone and an audio graph that hear what a test says, on a clock that it moves. */
-const sound = { openMicrophones: 0, openGraphs: 0, loudness: 0.5, deliver: () => {} };
+const sound = {
+  openMicrophones: 0,
+  openGraphs: 0,
+  clock: 60,
+  loudness: 0.5,
+  deliver: (_frames?: number) => {},
+};
 
 class FakeGraph {
   sampleRate = 16_000;
+  currentTime = sound.clock;
   audioWorklet = { addModule: async () => {} };
   constructor() {
     sound.openGraphs++;
@@ -22,11 +29,15 @@ class FakeGraph {
 class FakeRecorder {
   port = {
     onmessage: (_: { data: Float32Array | null }) => {},
-    postMessage: () => this.port.onmessage({ data: null }),
+    postMessage: () => {
+      sound.deliver(800);
+      this.port.onmessage({ data: null });
+    },
     close() {},
   };
   constructor() {
-    sound.deliver = () => this.port.onmessage({ data: new Float32Array(1600).fill(sound.loudness) });
+    sound.deliver = (frames = 1600) =>
+      this.port.onmessage({ data: new Float32Array(frames).fill(sound.loudness) });
   }
 }
 
@@ -123,7 +134,7 @@ test('a dictation is recorded, transcribed, tidied and inserted', async () => {
   expect(view.current.audioLevel).toBeGreaterThan(0.5);
   await tell('stop');
   expect(view.current).toMatchObject({ isRecording: false, isProcessing: true, audioLevel: 0 });
-  expect(engine[0]?.bytes).toBe(44 + 2 * (6 * 1600 - 1));
+  expect(engine[0]?.bytes).toBe(44 + 2 * (6 * 1600 + 800 - 1));
 
   engine[0]?.answer('Э-э, привет.');
   await wait();
@@ -270,11 +281,29 @@ test('a recording that can not be written ends all the same', async () => {
   const view = open();
   await tell('toggle');
   await speak(500);
-  vi.stubGlobal('Int16Array', undefined);
+  vi.stubGlobal('Uint8Array', undefined);
   await tell('toggle');
   vi.unstubAllGlobals();
   expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
   expect(endings()).toMatchObject([{ outcome: 'transcription_failed' }]);
+});
+
+test('a page whose sound stands still is loaded anew, but not before its text is inserted', async () => {
+  const reload = vi.fn();
+  vi.stubGlobal('location', { reload });
+  const { promise, resolve } = Promise.withResolvers<{ inserted: boolean; fallback: boolean }>();
+  bridge.pasteText.mockReturnValueOnce(promise);
+  open();
+  sound.clock = 0;
+  await dictate(2000);
+  sound.clock = 60;
+  engine[0]?.answer('да');
+  await wait();
+  expect(reload).not.toHaveBeenCalled();
+  resolve({ inserted: true, fallback: false });
+  await wait();
+  expect(reload).toHaveBeenCalledOnce();
+  vi.unstubAllGlobals();
 });
 
 test('a text that could not be inserted ends as such', async () => {

@@ -34,6 +34,7 @@ export function useAudioRecording(toast?: Notify) {
         if (!next.isRecording) setAudioLevel(0);
       },
       onAudioLevel(reading) {
+        if (!manager.getState().isRecording) return; // the last words, which come a moment later
         logLevel(reading);
         setAudioLevel((level) => smoothAudioLevel(level, normalizeAudioLevel(reading)));
       },
