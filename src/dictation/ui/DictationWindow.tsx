@@ -10,7 +10,16 @@ export function DictationWindow() {
   const isCapsuleHidden = useSyncExternalStore(followStorage, isCapsuleHiddenByUser);
   const isShown = (isRecording || isProcessing) && !isCapsuleHidden;
 
-  useEffect(prepareCapsule, []);
+  useEffect(() => {
+    const { bridge } = globalThis;
+    const callOff = prepareCapsule();
+    // It would hold up a microphone that is about to open, and the first words would be lost.
+    const subscriptions = [bridge?.onStartDictation(callOff), bridge?.onToggleDictation(callOff)];
+    return () => {
+      callOff();
+      for (const unsubscribe of subscriptions) unsubscribe?.();
+    };
+  }, []);
 
   useEffect(() => {
     const { bridge } = globalThis;
