@@ -1,14 +1,15 @@
-import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { MIN_HOLD_DURATION_MS } from '../src/hotkeys/hold.ts';
 import { startDesktop } from '../test/desktop/desktop.ts';
-import { recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
+import { quitVorlen, recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
+import { measureRecognition } from './tools/measureRecognition.ts';
 import { median } from './tools/median.ts';
 import { familyOf, memoryOf, processorTimeOf } from './tools/processes.ts';
 
 const DICTATIONS = 20;
+const SECONDS = 5;
 const IDLE_MS = 60_000;
 
 /** The road of a dictation, stage by stage, as the log and the screen of a running application tell it. */
@@ -18,7 +19,8 @@ export default async function dictation() {
   const editor = await desktop.openEditor();
   const isCapsuleVisible = watchCapsule(desktop);
   const log = followLog(join(desktop.home, '.config/Vorlen-development/logs'));
-  const longest = recordings.slice(0, -1).reduce((a, b) => (a.text.length > b.text.length ? a : b));
+  const sentence = join(desktop.home, 'sentence.wav');
+  writeFileSync(sentence, beginningOf(recordings.at(-1)?.file ?? '', SECONDS));
 
   let microphoneOpened = 0;
   const sound = desktop.start('stdbuf', ['-oL', 'pactl', 'subscribe'], {
@@ -37,7 +39,7 @@ export default async function dictation() {
     await desktop.keys.down('F8');
     while (!isCapsuleVisible()) await pause(1);
     note('key down to the capsule', now() - pressed - MIN_HOLD_DURATION_MS);
-    await desktop.playIntoMicrophone(longest.file);
+    await desktop.playIntoMicrophone(sentence);
     note('key down to the open microphone', microphoneOpened - pressed - MIN_HOLD_DURATION_MS);
     memoryDictating = memoryOf(familyOf(application.pid as number));
     log.forget();
@@ -68,20 +70,37 @@ export default async function dictation() {
   await pause(IDLE_MS);
   const idle = processorTimeOf(family) - spent;
   const memoryIdle = memoryOf(family);
-  application.kill('SIGTERM');
-  await once(application, 'exit');
+  await quitVorlen(desktop);
+
+  const { features, encoder, decoder } = await measureRecognition(SECONDS);
+  const parts = `features ${features.toFixed(1)}, encoder ${encoder.toFixed(1)}, decoder ${decoder.toFixed(1)}`;
+  const notes: Record<string, string> = {
+    'key down to the open microphone': `after the prescribed ${MIN_HOLD_DURATION_MS} ms`,
+    'key down to the capsule': `after the prescribed ${MIN_HOLD_DURATION_MS} ms`,
+    recognition: `alone: ${parts}`,
+    'key up to the text in the editor': 'no prescribed wait in it',
+  };
 
   return [
     ...[...stages].map(([name, times]) => ({
       name: `dictation: ${name}`,
       value: median(times),
       unit: 'ms',
-      note: name.startsWith('key down') ? `after the prescribed ${MIN_HOLD_DURATION_MS} ms` : undefined,
+      note: notes[name],
     })),
     { name: 'memory of all processes while dictating', value: memoryDictating, unit: 'MB' },
     { name: 'memory of all processes at rest', value: memoryIdle, unit: 'MB' },
     { name: 'processor time of an idle minute', value: (idle / IDLE_MS) * 100, unit: '% of a core' },
   ];
+}
+
+/** The first seconds of a recording in 16 bits, mono, at 16 kHz. */
+function beginningOf(file: string, seconds: number): Buffer {
+  const HEADER = 44;
+  const wav = readFileSync(file).subarray(0, HEADER + seconds * 32_000);
+  wav.writeUInt32LE(wav.length - 8, 4);
+  wav.writeUInt32LE(wav.length - HEADER, HEADER - 4);
+  return wav;
 }
 
 /** In the log's measure: milliseconds since 1970. */

@@ -7,6 +7,7 @@ import { createGtkShell } from '../src/shell/gtk/gtkShell.ts';
 import { getMainWindowPosition } from '../src/windows/windowPositions.ts';
 import type { Desktop } from './desktop/desktop.ts';
 import { firstLine } from './desktop/programs.ts';
+import { processesOf } from './shell.ts';
 
 const samples = path.join(import.meta.dirname, 'fixtures/speech/samples');
 
@@ -42,6 +43,13 @@ export async function startVorlen(desktop: Desktop, args: string[] = []): Promis
   // The control panel takes the keyboard when it opens.
   while (!(await desktop.focusedWindow())) await pause(10);
   return program;
+}
+
+/** As if its user had quit it; npm, which started it, would end before it has. */
+export async function quitVorlen(desktop: Desktop): Promise<void> {
+  const running = () => processesOf(desktop, 'src/app/main.ts');
+  for (const id of running()) process.kill(id, 'SIGTERM');
+  while (running().length > 0) await pause(20);
 }
 
 /** What people chose in an earlier run of the application, as its pages remember it. */
