@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { MIN_HOLD_DURATION_MS } from '../src/hotkeys/hold.ts';
 import { startDesktop } from '../test/desktop/desktop.ts';
+import { processesOf } from '../test/shell.ts';
 import { quitVorlen, recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
 import { measureRecognition } from './tools/measureRecognition.ts';
 import { median } from './tools/median.ts';
@@ -15,7 +16,8 @@ const IDLE_MS = 60_000;
 /** The road of a dictation, stage by stage, as the log and the screen of a running application tell it. */
 export default async function dictation() {
   await using desktop = await startDesktop({ env: { LOG_LEVEL: 'debug' } });
-  const application = await startVorlen(desktop);
+  await startVorlen(desktop);
+  const [application = 0] = processesOf(desktop, 'src/app/main.ts');
   const editor = await desktop.openEditor();
   const isCapsuleVisible = watchCapsule(desktop);
   const log = followLog(join(desktop.home, '.config/Vorlen-development/logs'));
@@ -41,7 +43,7 @@ export default async function dictation() {
     note('key down to the capsule', now() - pressed - MIN_HOLD_DURATION_MS);
     await desktop.playIntoMicrophone(sentence);
     note('key down to the open microphone', microphoneOpened - pressed - MIN_HOLD_DURATION_MS);
-    memoryDictating = memoryOf(familyOf(application.pid as number));
+    memoryDictating = memoryOf(familyOf(application));
     log.forget();
     const released = now();
     await desktop.keys.up('F8');
@@ -65,7 +67,7 @@ export default async function dictation() {
   }
 
   await pause(10_000);
-  const family = familyOf(application.pid as number);
+  const family = familyOf(application);
   const spent = processorTimeOf(family);
   await pause(IDLE_MS);
   const idle = processorTimeOf(family) - spent;

@@ -9,7 +9,11 @@ const CUE_VOLUME = 0.5;
 const cueAudio = new Map<string, HTMLAudioElement>();
 
 function getPlayer(sound: string): HTMLAudioElement {
-  const player = cueAudio.get(sound) ?? new Audio(sound);
+  const known = cueAudio.get(sound);
+  if (known) return known;
+  const player = new Audio(sound);
+  // WebKit would go on sending silence to the speakers.
+  player.addEventListener('ended', () => player.load());
   cueAudio.set(sound, player);
   return player;
 }
