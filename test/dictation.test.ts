@@ -26,6 +26,7 @@ const long = recordings.at(-1) as Recording;
 
 /** As a person does it: holds the key, speaks when the capsule has come, lets go. */
 async function dictate({ file }: Recording) {
+  await expect.poll(isCapsuleVisible, { interval: 5 }).toBe(false);
   await desktop.keys.down('F8');
   await expect.poll(isCapsuleVisible, { interval: 5 }).toBe(true);
   await desktop.playIntoMicrophone(file);

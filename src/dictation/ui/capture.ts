@@ -31,7 +31,8 @@ export async function startCapture(
   let graph: AudioContext | undefined;
   let recorder: AudioWorkletNode | undefined;
   let source: AudioNode | undefined;
-  const lastBlock = Promise.withResolvers<void>();
+  /** Tells whether the audio thread answered. */
+  const lastBlock = Promise.withResolvers<boolean>();
 
   function discard() {
     // What still runs, is connected or listens would keep its memory for good, also in a closed graph.
@@ -39,7 +40,7 @@ export async function startCapture(
     source?.disconnect();
     setTimeout(() => {
       recorder?.port.close();
-      lastBlock.resolve(); // without a sound card the audio thread doesn't answer
+      lastBlock.resolve(false); // without a sound card nobody answers
       stopTracks(microphone);
       graph?.close().catch(() => {});
     }, CLOSE_AFTER_MS);
@@ -55,7 +56,7 @@ export async function startCapture(
     // It leads nowhere: on the way to the speakers WebKit would drop parts of the recording.
     recorder = new AudioWorkletNode(graph, 'block-recorder');
     recorder.port.onmessage = ({ data: block }: MessageEvent<Float32Array | null>) => {
-      if (!block) return lastBlock.resolve();
+      if (!block) return lastBlock.resolve(true);
       wav.add(block);
       const reading = readMeter(block);
       recordLocalSpeechWindow(speech, reading);
@@ -68,11 +69,12 @@ export async function startCapture(
       discard,
       async stop() {
         const durationMs = Math.round(performance.now() - startedAt);
-        const isDeaf = (graph?.currentTime ?? 0) * 1000 < durationMs - CLOCK_TOLERANCE_MS;
+        // On a busy machine the clock may stay behind as well, but then the audio thread still answers.
+        const isBehind = (graph?.currentTime ?? 0) * 1000 < durationMs - CLOCK_TOLERANCE_MS;
         discard();
         // A page that was busy hears of the key's release before it gets the last words.
-        await lastBlock.promise;
-        return { wav: wav.finish(), durationMs, speech, isDeaf };
+        const hasAnswered = await lastBlock.promise;
+        return { wav: wav.finish(), durationMs, speech, isDeaf: isBehind && !hasAnswered };
       },
     };
   } catch (error) {

@@ -152,7 +152,7 @@ test('many dictations leave no microphone open and no audio graph in memory', as
       return graphs.filter((graph) => graph.deref()).length;
     };
   })()`);
-  for (let i = 0; i < 20; i++) expect((await dictate(() => pause(300))).outcome).toBe('silence');
+  for (let i = 0; i < 20; i++) expect((await dictate(() => pause(600))).outcome).toBe('silence');
   await expect.poll(openStreams).toBe(atRest);
   await expect.poll(() => overlay.page.run('countGraphs()'), { timeout: 20_000 }).toBeLessThan(5);
 });
