@@ -31,8 +31,7 @@ export async function startCapture(
   let graph: AudioContext | undefined;
   let recorder: AudioWorkletNode | undefined;
   let source: AudioNode | undefined;
-  /** Tells whether the audio thread answered. */
-  const lastBlock = Promise.withResolvers<boolean>();
+  const lastBlock = Promise.withResolvers<void>();
 
   function discard() {
     // What still runs, is connected or listens would keep its memory for good, also in a closed graph.
@@ -40,7 +39,7 @@ export async function startCapture(
     source?.disconnect();
     setTimeout(() => {
       recorder?.port.close();
-      lastBlock.resolve(false); // without a sound card nobody answers
+      lastBlock.resolve(); // without a sound card the audio thread doesn't answer
       stopTracks(microphone);
       graph?.close().catch(() => {});
     }, CLOSE_AFTER_MS);
@@ -56,7 +55,7 @@ export async function startCapture(
     // It leads nowhere: on the way to the speakers WebKit would drop parts of the recording.
     recorder = new AudioWorkletNode(graph, 'block-recorder');
     recorder.port.onmessage = ({ data: block }: MessageEvent<Float32Array | null>) => {
-      if (!block) return lastBlock.resolve(true);
+      if (!block) return lastBlock.resolve();
       wav.add(block);
       const reading = readMeter(block);
       recordLocalSpeechWindow(speech, reading);
@@ -69,12 +68,13 @@ export async function startCapture(
       discard,
       async stop() {
         const durationMs = Math.round(performance.now() - startedAt);
-        // On a busy machine the clock may stay behind as well, but then the audio thread still answers.
-        const isBehind = (graph?.currentTime ?? 0) * 1000 < durationMs - CLOCK_TOLERANCE_MS;
+        // A busy machine's clock may stay behind too, but it runs.
+        const clockMs = (graph?.currentTime ?? 0) * 1000;
+        const isDeaf = clockMs < Math.min(durationMs - CLOCK_TOLERANCE_MS, durationMs / 2);
         discard();
         // A page that was busy hears of the key's release before it gets the last words.
-        const hasAnswered = await lastBlock.promise;
-        return { wav: wav.finish(), durationMs, speech, isDeaf: isBehind && !hasAnswered };
+        await lastBlock.promise;
+        return { wav: wav.finish(), durationMs, speech, isDeaf };
       },
     };
   } catch (error) {

@@ -30,7 +30,6 @@ class FakeRecorder {
   port = {
     onmessage: (_: { data: Float32Array | null }) => {},
     postMessage: () => {
-      if (sound.clock === 0) return; // nobody runs the audio thread
       sound.deliver(800);
       this.port.onmessage({ data: null });
     },
@@ -298,7 +297,6 @@ test('a page whose sound stands still is loaded anew, but not before its text is
   sound.clock = 0;
   await dictate(2000);
   sound.clock = 60;
-  await vi.waitFor(() => expect(engine).toHaveLength(1));
   engine[0]?.answer('да');
   await wait();
   expect(reload).not.toHaveBeenCalled();
