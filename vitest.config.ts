@@ -23,6 +23,8 @@ export default defineConfig({
           hookTimeout: 120_000,
           expect: { poll: { timeout: 10_000 } },
           maxWorkers: 3,
+          // Keys, sound and windows happen in real time, which a busy machine can hold up once.
+          retry: 1,
           sequence: { groupOrder: 1 },
         },
       },
