@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startDesktop } from '../test/desktop/desktop.ts';
-import { recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
+import { quitVorlen, recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
 
 const picture = join(import.meta.dirname, '../dist/dictation.png');
 const [first, second] = recordings;
@@ -12,7 +12,7 @@ console.log('This machine has no display, so a virtual one shows what Vorlen doe
 await using desktop = await startDesktop({ width: 960, height: 440, env: settings() });
 const application = await startVorlen(desktop, process.argv.slice(2));
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => application.kill('SIGTERM'));
+  process.on(signal, () => quitVorlen(desktop));
 }
 
 const editor = await desktop.openEditor();
@@ -29,7 +29,7 @@ console.log(`\nHow it looked while the second sentence was spoken: ${picture}`);
 if (process.env.CORVENA_HTTP_BRIDGE === '1') {
   console.log('The developer bridge is on, so Vorlen goes on running. Ctrl+C ends it.');
 } else {
-  application.kill('SIGTERM');
+  await quitVorlen(desktop);
 }
 process.exitCode = application.exitCode ?? (await once(application, 'exit'))[0] ?? 1;
 

@@ -4,13 +4,10 @@ import type { Managers } from './boot.ts';
 
 /** Stops what must be still before the programs beside us end. A quit may come before the managers are made. */
 export function performSyncTeardown(managers?: Managers): void {
-  const steps: Array<() => void> = [() => managers?.hotkeys.stop()];
-  for (const step of steps) {
-    try {
-      step();
-    } catch (error) {
-      debugLogger.error('Teardown step failed', { error });
-    }
+  try {
+    managers?.hotkeys.stop();
+  } catch (error) {
+    debugLogger.error('Teardown step failed', { error });
   }
 }
 
