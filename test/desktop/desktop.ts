@@ -173,12 +173,17 @@ export class Desktop implements AsyncDisposable {
     await this.#run('paplay', ['--device=voice', wavFile]);
   }
 
-  async close(): Promise<void> {
+  /** Ends all that was started or opened here, so that the next test, or a second try, finds an empty desktop. */
+  async endPrograms(): Promise<void> {
     const ends = [...this.#programs].map((program) => {
       program.kill();
       return once(program, 'exit');
     });
     await Promise.race([Promise.all(ends), setTimeout(3000, undefined, { ref: false })]);
+  }
+
+  async close(): Promise<void> {
+    await this.endPrograms();
     if (this.#cleaner.exitCode !== null) return;
     this.#cleaner.stdin.end();
     await once(this.#cleaner, 'exit');

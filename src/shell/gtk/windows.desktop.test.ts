@@ -38,8 +38,9 @@ let stage: TestShell;
 beforeAll(async () => {
   stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600 });
 });
-afterEach(() => {
+afterEach(async () => {
   for (const window of stage.shell.windows.all()) window.destroy();
+  await stage.desktop.endPrograms();
 });
 afterAll(() => stage?.close());
 
@@ -63,25 +64,23 @@ test('an overlay is seen over the editor, which keeps the focus and gets the cli
   await expect.poll(editor.text).toBe('typed');
   expect(desktop.pixel(150, 150)).toBe('#ff0000');
   expect(await window.page.run('seen')).toEqual([]);
-  editor.close();
 });
 
 test('an overlay stays above a full-screen window that has the focus', async () => {
   const { desktop } = stage;
   const window = await open(overlay);
   window.showWithoutFocus();
-  const fullScreen = desktop.start('/usr/bin/python3', ['-c', FULL_SCREEN]);
+  desktop.start('/usr/bin/python3', ['-c', FULL_SCREEN]);
   await expect.poll(() => desktop.pixel(50, 50)).toBe('#00ff00');
   await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Full screen');
   await desktop.mouse.move(500, 500);
   await desktop.mouse.click();
-  expect(desktop.pixel(150, 150)).toBe('#ff0000');
+  await expect.poll(() => desktop.pixel(150, 150)).toBe('#ff0000');
   window.hide();
   await expect.poll(() => desktop.pixel(150, 150)).toBe('#00ff00');
   window.showWithoutFocus();
   await expect.poll(() => desktop.pixel(150, 150)).toBe('#ff0000');
   expect((await desktop.focusedWindow())?.title).toBe('Full screen');
-  fullScreen.kill();
 });
 
 test('the pointer over a click-through window is shown to its page if asked for', async () => {
@@ -122,19 +121,17 @@ test('an overlay made focusable gets the keys, and gives them back', async () =>
   await desktop.keys.type('c');
   await expect.poll(editor.text).toBe('ac');
   expect(window.isVisible()).toBe(true);
-  editor.close();
 });
 
 test('a window that gives up the focus leaves it to the one before', async () => {
   const { desktop } = stage;
-  const editor = await desktop.openEditor();
+  await desktop.openEditor();
   const window = await open({ width: 300, height: 200, title: 'Panel' });
   window.focus();
   await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Panel');
   window.blur();
   await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Editor');
   expect(window.isVisible()).toBe(true);
-  editor.close();
 });
 
 test.each([
