@@ -1,6 +1,8 @@
 import { EnvironmentManager } from '../src/base/environmentManager.ts';
 import { createHotkeys } from '../src/hotkeys/createHotkeys.ts';
-import type { Sender } from '../src/shell/contract.ts';
+import { needsNativeListener } from '../src/hotkeys/hotkeyKinds.ts';
+import { LinuxKeyManager } from '../src/hotkeys/linuxKeyManager.ts';
+import type { Sender, ShellWindow } from '../src/shell/contract.ts';
 import { WindowManager } from '../src/windows/windowManager.ts';
 import { openTestShell } from './shell.ts';
 
@@ -17,14 +19,21 @@ export async function openHotkeys() {
   Object.assign(process.env, { DISPLAY: run.desktop.env.DISPLAY, XDG_SESSION_TYPE: 'x11' });
   const settings = new EnvironmentManager(run.folder, {});
   const windowManager = new WindowManager(run.shell);
-  const hotkeys = createHotkeys(run.shell, settings, windowManager);
+  const listener = new LinuxKeyManager();
+  const hotkeys = createHotkeys(run.shell, settings, windowManager, process.platform, listener);
   windowManager.initializeHotkey = hotkeys.initializeHotkey;
   await windowManager.createMainWindow();
+  const sender: Sender = { window: windowManager.mainWindow as ShellWindow, address: '' };
   return {
     ...run,
     settings,
     hotkeys,
-    sender: { window: windowManager.mainWindow, address: '' } as Sender,
+    /** Whether whoever has to hear the hotkey does. */
+    isReady() {
+      const hotkey = hotkeys.requests.getActiveDictationKey(sender) as string;
+      return listener.serves(hotkey) === needsNativeListener(hotkey, settings.getActivationMode());
+    },
+    sender,
     async close() {
       hotkeys.stop();
       await run.close();

@@ -24,13 +24,13 @@ export async function openTestShell(
   const shell = createGtkShell({ pages: folder, environment: desktop.env, heartbeat });
   shell.app.setUserDataFolder(path.join(desktop.home, 'user-data'));
   const messages: PageMessage[] = [];
-  const offerEverything = () => shell.channels.setPageScript('(port) => { globalThis.bridge = port; }');
-  const serve = () =>
+  const serve = () => {
+    shell.channels.setPageScript('(port) => { globalThis.bridge = port; }');
     shell.channels.serve((message) => {
       messages.push(message);
       return message.args[0];
     });
-  offerEverything();
+  };
   serve();
   await shell.app.start();
   return {
@@ -40,10 +40,15 @@ export async function openTestShell(
     folder,
     /** All that pages have sent; each request was answered with its first argument. */
     messages,
-    /** Put back what a test has changed. */
-    offerEverything,
-    serve,
     processes: (text: string) => processesOf(desktop, text),
+    /** As it was when it opened, for the next test or a second try. */
+    async reset() {
+      for (const window of shell.windows.all()) window.destroy();
+      shell.shortcuts.unregisterAll();
+      serve();
+      messages.length = 0;
+      await desktop.reset();
+    },
     async close() {
       shell.disconnect();
       await desktop.close();

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { openHotkeys } from '../../test/hotkeys.ts';
 import { offerShortcuts, shortcutCommand } from './offerShortcuts.ts';
 
@@ -10,45 +10,59 @@ beforeAll(async () => {
 });
 afterAll(() => run?.close());
 
-/** What the page heard since the last time, once everything is quiet. */
-async function heard() {
+/** The page hears this since the last time, and then nothing more. */
+async function expectHeard(...events: string[]) {
+  const heard = () => run.messages.map((message) => message.channel);
+  await expect.poll(heard).toEqual(events);
   await pause(250);
-  return run.messages.splice(0).map((message) => message.channel);
+  expect(heard()).toEqual(events);
+  run.messages.length = 0;
 }
 
-async function setMode(mode: 'push' | 'tap') {
+async function choose(hotkey: string, mode: 'push' | 'tap') {
   run.settings.saveActivationMode(mode);
   run.hotkeys.activationModeChanged();
-  await pause(300);
+  expect(await run.hotkeys.requests.updateHotkey(hotkey, run.sender)).toMatchObject({ success: true });
+  await expect.poll(run.isReady).toBe(true);
+  await pause(250); // the desktop looks its keys up anew after a change of the layout
+}
+
+/** As long as it takes to be heard. */
+async function holdHotkey(...keys: string[]) {
+  for (const key of keys) await run.desktop.keys.down(key);
+  await expectHeard('start-dictation');
+  for (const key of keys) await run.desktop.keys.up(key);
+  await expectHeard('stop-dictation');
 }
 
 beforeEach(async () => {
-  await setMode('push');
-  await heard();
+  await run.hotkeys.requests.setHotkeyListeningMode(false, null, run.sender);
+  await choose('F8', 'push');
+  run.messages.length = 0;
 });
+afterEach(() => run.desktop.reset());
 
 test('a key held for two seconds in another application is one start and one stop', async () => {
   const { keys } = run.desktop;
-  const editor = await run.desktop.openEditor();
+  await run.desktop.openEditor();
   await keys.down('F8');
   await pause(2000);
-  expect(await heard()).toEqual(['start-dictation']);
+  await expectHeard('start-dictation');
   await keys.up('F8');
-  expect(await heard()).toEqual(['stop-dictation']);
-  await editor.close();
+  await expectHeard('stop-dictation');
 });
 
 test('quick taps record nothing', async () => {
   for (let tap = 0; tap < 3; tap++) await run.desktop.keys.tap('F8');
-  expect(await heard()).toEqual([]);
+  await expectHeard();
 });
 
 test('where a tap toggles, a key that is held toggles once', async () => {
-  await setMode('tap');
+  await choose('F8', 'tap');
   await run.desktop.keys.down('F8');
   await pause(1500);
   await run.desktop.keys.up('F8');
-  expect(await heard()).toEqual(['toggle-dictation']);
+  await expectHeard('toggle-dictation');
 });
 
 /** The keys by their places, since no layout has them all. */
@@ -60,24 +74,15 @@ test.each([
   ['us', 'Control+num5', ['37', '84']],
   ['us -option ctrl:nocaps', 'Control+Shift+K', ['66', '50', '45']],
 ])('with the keyboard layout %s, %s starts and stops', async (layout, hotkey, places) => {
-  const { desktop, hotkeys, sender } = run;
-  const setLayout = (...args: string[]) => once(desktop.start('setxkbmap', ['-option', '', ...args]), 'exit');
-  const pressHotkey = async () => {
-    for (const place of places) await desktop.keys.down(place);
-    await pause(300);
-    for (const place of places) await desktop.keys.up(place);
-  };
-  await setLayout(...layout.split(' '));
-  expect(await hotkeys.requests.updateHotkey(hotkey, sender)).toMatchObject({ success: true });
-  await heard();
-  await pressHotkey();
-  expect(await heard()).toEqual(['start-dictation', 'stop-dictation']);
-  await setMode('tap');
-  await pressHotkey();
-  expect(await heard()).toEqual(['toggle-dictation']);
-
-  await setLayout('us');
-  await hotkeys.requests.updateHotkey('F8', sender);
+  const { desktop } = run;
+  await desktop.setLayout(...layout.split(' '));
+  await choose(hotkey, 'push');
+  await holdHotkey(...places);
+  await choose(hotkey, 'tap');
+  for (const place of places) await desktop.keys.down(place);
+  await expectHeard('toggle-dictation');
+  for (const place of places) await desktop.keys.up(place);
+  await expectHeard();
 });
 
 test('a key that another program holds is refused with others to try, and the old key still works', async () => {
@@ -91,14 +96,11 @@ test('a key that another program holds is refused with others to try, and the ol
   });
   expect(settings.getDictationKey()).toBe('F8');
 
-  await setMode('tap');
+  await choose('F8', 'tap');
   await desktop.keys.tap('F8');
-  expect(await heard()).toEqual(['toggle-dictation']);
-  await setMode('push');
-  await desktop.keys.down('F8');
-  await pause(400);
-  await desktop.keys.up('F8');
-  expect(await heard()).toEqual(['start-dictation', 'stop-dictation']);
+  await expectHeard('toggle-dictation');
+  await choose('F8', 'push');
+  await holdHotkey('F8');
 });
 
 const HOLD_F9 = `
@@ -115,22 +117,19 @@ test('while a page catches a new hotkey none works; when the page is gone the ol
   const { desktop, hotkeys, sender } = run;
   const { keys } = desktop;
   await keys.down('F8');
-  await pause(400);
+  await expectHeard('start-dictation');
   await hotkeys.requests.setHotkeyListeningMode(true, null, sender);
-  expect(await heard()).toEqual(['start-dictation', 'stop-dictation']);
+  await expectHeard('stop-dictation');
   await keys.up('F8');
   await keys.down('F8');
   await pause(400);
   await keys.up('F8');
-  expect(await heard()).toEqual([]);
+  await expectHeard();
 
   sender.window.page.reload();
   await once(sender.window.page, 'loaded');
-  await pause(300);
-  await keys.down('F8');
-  await pause(400);
-  await keys.up('F8');
-  expect(await heard()).toEqual(['start-dictation', 'stop-dictation']);
+  await expect.poll(run.isReady).toBe(true);
+  await holdHotkey('F8');
 });
 
 test('a desktop that holds the hotkey itself reaches us over the session bus', async () => {
@@ -139,17 +138,19 @@ test('a desktop that holds the hotkey itself reaches us over the session bus', a
   const pressed: string[] = [];
   const first = await offerShortcuts({ Toggle: () => pressed.push('first') }, busAddress);
   const second = await offerShortcuts({ Toggle: () => pressed.push('second') }, busAddress);
+  onTestFinished(() => {
+    first?.close();
+    second?.close();
+  });
 
   const press = async () => {
     const [command = '', ...args] = shortcutCommand('Toggle').split(' ');
     await once(desktop.start(command, args), 'exit');
+    return pressed;
   };
   await press();
   await expect.poll(() => pressed).toEqual(['first']);
   first?.close();
-  await pause(100);
-  await press();
-  await expect.poll(() => pressed).toEqual(['first', 'second']);
-  second?.close();
+  await expect.poll(press).toContain('second');
   expect(await offerShortcuts({}, 'unix:path=/nowhere')).toBeUndefined();
 });

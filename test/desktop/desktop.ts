@@ -50,6 +50,9 @@ export class Desktop implements AsyncDisposable {
   /** The screen, from its upper left corner. */
   readonly bounds: { x: number; y: number; width: number; height: number };
   readonly #programs = new Set<ChildProcess>();
+  /** What ends each key or button that is held down, in the words of xdotool. */
+  readonly #releases = new Map<string, string[]>();
+  #layoutChanged = false;
   readonly #cleaner = spawn('/bin/sh', [beside('cleaner.sh'), this.#folder], {
     detached: true,
     stdio: ['pipe', 'ignore', 'inherit'],
@@ -117,15 +120,15 @@ export class Desktop implements AsyncDisposable {
   start(command: string, args: string[] = [], options: SpawnOptions = {}): ChildProcess {
     const env = { ...this.env, ...options.env };
     const program = spawn(command, args, { stdio: 'inherit', ...options, env });
-    this.#programs.add(program);
+    if (program.pid) this.#programs.add(program);
     program.once('exit', () => this.#programs.delete(program));
     return program;
   }
 
   /** Keys by their X names, as in `F8`, `Escape`, `space`; `tap` also takes combinations like `ctrl+v`. */
   readonly keys = {
-    down: (key: string) => this.#xdotool('keydown', key),
-    up: (key: string) => this.#xdotool('keyup', key),
+    down: (key: string) => this.#hold('key', key),
+    up: (key: string) => this.#release('key', key),
     tap: (key: string) => this.#xdotool('key', key),
     type: (text: string) => this.#xdotool('type', '--delay', '12', '--', text),
   };
@@ -134,11 +137,19 @@ export class Desktop implements AsyncDisposable {
     move: (x: number, y: number) => this.#xdotool('mousemove', `${x}`, `${y}`),
     /** 1 is the left button, 2 the middle one, 3 the right one. */
     click: (button = 1) => this.#xdotool('click', `${button}`),
+    down: (button = 1) => this.#hold('mouse', `${button}`),
+    up: (button = 1) => this.#release('mouse', `${button}`),
     position: async () => {
       const [x, y] = (await this.#run('xdotool', ['getmouselocation'])).match(/\d+/g) ?? [];
       return { x: Number(x), y: Number(y) };
     },
   };
+
+  /** Lays out the keyboard, in the words of setxkbmap. */
+  async setLayout(...layout: string[]): Promise<void> {
+    this.#layoutChanged = true;
+    await this.#run('setxkbmap', ['-option', '', ...layout]);
+  }
 
   /** The window that has the keyboard, if any. */
   async focusedWindow(): Promise<FocusedWindow | undefined> {
@@ -173,17 +184,38 @@ export class Desktop implements AsyncDisposable {
     await this.#run('paplay', ['--device=voice', wavFile]);
   }
 
-  /** Ends all that was started or opened here, so that the next test, or a second try, finds an empty desktop. */
-  async endPrograms(): Promise<void> {
-    const ends = [...this.#programs].map((program) => {
+  /**
+   * Ends all that was started or opened here, releases the keys and lays out the keyboard as at first, so that the
+   * next test, or a second try, finds an empty desktop.
+   */
+  async reset(): Promise<void> {
+    await this.releaseAll();
+    if (this.#layoutChanged) await this.setLayout('us');
+    this.#layoutChanged = false;
+    await this.#endPrograms();
+  }
+
+  /** Lets go of every key and mouse button. */
+  async releaseAll(): Promise<void> {
+    const releases = [...this.#releases.values()].reverse();
+    this.#releases.clear();
+    if (releases.length > 0) await this.#xdotool(...releases.flat());
+  }
+
+  async #endPrograms(): Promise<void> {
+    const ends = [...this.#programs].map(async (program) => {
+      const ended = once(program, 'exit');
       program.kill();
-      return once(program, 'exit');
+      program.kill('SIGCONT'); // a stopped one hears of it only now
+      if ((await Promise.race([ended, setTimeout(5000, 'late', { ref: false })])) !== 'late') return;
+      program.kill('SIGKILL');
+      await ended;
     });
-    await Promise.race([Promise.all(ends), setTimeout(3000, undefined, { ref: false })]);
+    await Promise.all(ends);
   }
 
   async close(): Promise<void> {
-    await this.endPrograms();
+    await this.#endPrograms();
     if (this.#cleaner.exitCode !== null) return;
     this.#cleaner.stdin.end();
     await once(this.#cleaner, 'exit');
@@ -191,6 +223,16 @@ export class Desktop implements AsyncDisposable {
 
   [Symbol.asyncDispose]() {
     return this.close();
+  }
+
+  async #hold(what: 'key' | 'mouse', name: string): Promise<void> {
+    this.#releases.set(what + name, [`${what}up`, name]);
+    await this.#xdotool(`${what}down`, name);
+  }
+
+  async #release(what: 'key' | 'mouse', name: string): Promise<void> {
+    await this.#xdotool(`${what}up`, name);
+    this.#releases.delete(what + name);
   }
 
   async #xdotool(...args: string[]): Promise<void> {

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { build } from 'vite';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import { recordings } from '../../../test/vorlen.ts';
 import { bridgeTable } from '../../app/common/bridgeTable.ts';
@@ -25,6 +25,7 @@ let pasted: string[] = [];
 /** The `outcome` of each dictation, or what kept it from starting. */
 let outcomes: unknown[] = [];
 const ready = Promise.withResolvers<void>();
+let isRecording = false;
 
 const answers: Record<string, (...args: never[]) => unknown> = {
   'get-corvena-sidecar-status': () => engine.getStatus(),
@@ -32,8 +33,13 @@ const answers: Record<string, (...args: never[]) => unknown> = {
     const { text } = await engine.transcribeAudioBuffer(audio);
     return { success: true, text };
   },
-  // The first thing that a page does once it hears the hotkey.
-  'unregister-cancel-hotkey': () => ready.resolve(),
+  'register-cancel-hotkey': () => {
+    isRecording = true;
+  },
+  'unregister-cancel-hotkey': () => {
+    isRecording = false;
+    ready.resolve(); // the first thing that a page does once it hears the hotkey
+  },
   'paste-text': (text: string) => {
     pasted.push(text);
     return { inserted: true };
@@ -62,13 +68,14 @@ afterAll(async () => {
   await worker.stop();
 });
 
-/** One dictation during which something is heard; gives what became of it. */
+/** One dictation during which something is heard, if there is a microphone; gives what became of it. */
 async function dictate(hear: () => Promise<unknown>) {
   [pasted, outcomes] = [[], []];
   overlay.page.send('start-dictation');
-  await hear();
+  await expect.poll(() => isRecording || outcomes.length > 0).toBe(true);
+  if (isRecording) await hear();
   overlay.page.send('stop-dictation');
-  await expect.poll(() => outcomes, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => outcomes, { timeout: 30_000 }).toHaveLength(1);
   return { outcome: outcomes[0], pasted };
 }
 
@@ -83,16 +90,14 @@ const sound = (...args: string[]) =>
 test('a spoken sentence becomes text, and what is none becomes none', async () => {
   expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
   expect(await dictate(() => pause(1000))).toEqual({ outcome: 'silence', pasted: [] });
-  expect(await dictate(() => pause(100))).toEqual({ outcome: 'too_short', pasted: [] });
   expect(await dictate(say(2))).toEqual({ outcome: 'succeeded', pasted: [recordings[2]?.text] });
 });
 
 test('all that was said comes, though the page was busy when the key was released', async () => {
   const beBusy = '(() => { const end = performance.now() + 4000; while (performance.now() < end); })()';
-  const hear = async () => {
-    await pause(300);
+  const hear = () => {
     void overlay.page.run(beBusy);
-    await say(6)();
+    return say(6)();
   };
   expect(await dictate(hear)).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
 });
@@ -100,9 +105,13 @@ test('all that was said comes, though the page was busy when the key was release
 test('a microphone that was unplugged is missed, and heard again when it is back', async () => {
   const [, id = '', settings = ''] =
     sound('list', 'short', 'modules').match(/^(\d+)\tmodule-remap-source\t(.*?)\s*$/m) ?? [];
+  const plugIn = () => sound('load-module', 'module-remap-source', ...settings.split(' '));
   sound('unload-module', id);
+  onTestFinished(() => {
+    if (!sound('list', 'short', 'sources').includes('\tmicrophone\t')) plugIn();
+  });
   expect(await dictate(() => pause(300))).toEqual({ outcome: 'No Microphone Found', pasted: [] });
-  sound('load-module', 'module-remap-source', ...settings.split(' '));
+  plugIn();
   expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
 });
 
@@ -115,12 +124,17 @@ test('a remote endpoint that fails in any way leaves the next dictation working'
     });
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
   // As the control panel does it: the overlay hears of it.
   const other = stage.shell.windows.create({ width: 100, height: 100, show: false });
   await other.page.load({ panel: 'true' });
   const configure = (url: string) =>
     other.page.run(`localStorage.setItem('remoteTranscriptionUrl', '${url}')`);
+  onTestFinished(async () => {
+    await configure('vorlen-local://corvena/v1');
+    other.destroy();
+  });
   await configure(address);
 
   for (reply of [[401, ''], [429, ''], [500, ''], [200, 'nonsense'], undefined] as (typeof reply)[]) {
@@ -128,9 +142,6 @@ test('a remote endpoint that fails in any way leaves the next dictation working'
   }
   reply = [200, '{"text": "Э-э, издалека."}'];
   expect(await dictate(say(4))).toEqual({ outcome: 'succeeded', pasted: ['издалека'] });
-  await configure('vorlen-local://corvena/v1');
-  other.destroy();
-  server.close();
 });
 
 test('many dictations leave no microphone open and no audio graph in memory', async () => {

@@ -23,10 +23,7 @@ let stage: TestShell;
 beforeAll(async () => {
   stage = await openTestShell(pages, { width: 800, height: 600 });
 });
-afterEach(() => {
-  for (const window of stage.shell.windows.all()) window.destroy();
-  stage.messages.length = 0;
-});
+afterEach(() => stage.reset());
 afterAll(() => stage?.close());
 
 async function open(options: Partial<WindowOptions> = {}): Promise<ShellWindow> {
@@ -90,7 +87,6 @@ test('a request that fails, or can not be sent, says why', async () => {
   expect(await fail('[]')).toBe('no such note');
   expect(await fail('[() => {}]')).toMatch('only plain data');
   expect(await fail('[new Float32Array(2)]')).toMatch('only plain data');
-  stage.serve();
 });
 
 /** Everything that a script might replace or listen to, to get at the port of a page that it has taken over. */
@@ -164,7 +160,6 @@ test('a page that was taken over can only use the channels that its bridge offer
     resources: [],
   });
   expect(new Set(stage.messages.map((message) => message.channel))).toEqual(new Set(['allowed']));
-  stage.offerEverything();
 });
 
 test('a foreign page has no bridge, no answer, no microphone and no look at others; a foreign frame does not load', async () => {

@@ -38,10 +38,7 @@ let stage: TestShell;
 beforeAll(async () => {
   stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600 });
 });
-afterEach(async () => {
-  for (const window of stage.shell.windows.all()) window.destroy();
-  await stage.desktop.endPrograms();
-});
+afterEach(() => stage.reset());
 afterAll(() => stage?.close());
 
 async function open(options: WindowOptions): Promise<ShellWindow> {
