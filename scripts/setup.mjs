@@ -4,7 +4,18 @@
  */
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -50,6 +61,7 @@ const inProject = (path) => join(root, path);
 
 /** Afterwards `node` and all other commands are the project's own. */
 export function setUp({ virtualDesktop }) {
+  const turn = waitForTurn();
   installSystemPackages((applicationPackages + (virtualDesktop ? desktopPackages : '')).trim().split(/\s+/));
   installPackages();
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
@@ -58,8 +70,22 @@ export function setUp({ virtualDesktop }) {
     'dist/pages',
     'Building the pages',
     ['src', 'resources/locales', 'vite.config.ts', 'package-lock.json'],
-    () => run('vite', ['build', '--logLevel', 'warn']),
+    (pages) => run('vite', ['build', '--logLevel', 'warn', '--outDir', pages]),
   );
+  closeSync(turn);
+}
+
+/** Of several set-ups at once the first does the work, and the others find it done. */
+function waitForTurn() {
+  const project = openSync(root, 'r');
+  // The lock belongs to the open folder, so this process keeps it until it closes that, or ends.
+  const lock = (...options) =>
+    spawnSync('flock', [...options, '3'], { stdio: ['ignore', 'ignore', 'inherit', project] }).status === 0;
+  if (!lock('--nonblock')) {
+    console.log('Waiting for another set-up …');
+    lock();
+  }
+  return project;
 }
 
 /** Runs a command of the project beside this process; fulfilled with its exit code. */
@@ -80,17 +106,25 @@ export function start(command, args) {
   });
 }
 
-/** Fills a folder of the project unless it was filled from the same sources before; it remembers them itself. */
-function fill(folder, title, sources, action) {
+/**
+ * Fills a folder of the project unless it was filled from the same sources before; it remembers them itself. The new
+ * content is made aside: an application that runs meanwhile never misses a file.
+ */
+function fill(folder, title, sources, make) {
   const hash = createHash('sha256');
   for (const file of sources.flatMap(filesIn)) hash.update(`${file}\0`).update(readFileSync(inProject(file)));
   const sourcesNow = hash.digest('hex');
   const memory = join(inProject(folder), '.made-from');
   if (existsSync(memory) && readFileSync(memory, 'utf8') === sourcesNow) return;
   console.log(`${title} …`);
-  mkdirSync(inProject(folder), { recursive: true });
-  action();
-  writeFileSync(memory, sourcesNow);
+  const [made, former] = ['dist/made', 'dist/former'].map(inProject);
+  for (const left of [made, former]) rmSync(left, { recursive: true, force: true });
+  mkdirSync(made, { recursive: true });
+  make(made);
+  writeFileSync(join(made, '.made-from'), sourcesNow);
+  if (existsSync(inProject(folder))) renameSync(inProject(folder), former);
+  renameSync(made, inProject(folder));
+  rmSync(former, { recursive: true, force: true });
 }
 
 /** All files at or below a path, in a fixed order, without tests. */
@@ -127,21 +161,13 @@ function packagesAreInstalled() {
   );
 }
 
-function buildPrograms() {
+function buildPrograms(folder) {
   for (const source of filesIn('native').filter((file) => file.endsWith('.c'))) {
     const [, libraries] = /^\/\/ libraries: (.+)$/m.exec(readFileSync(inProject(source), 'utf8')) ?? [];
     const flags = libraries
       ? output('pkg-config', ['--cflags', '--libs', ...libraries.split(' ')]).split(/\s+/)
       : [];
-    run('gcc', [
-      '-O2',
-      '-Wall',
-      '-Wextra',
-      '-o',
-      join('resources/bin', basename(source, '.c')),
-      source,
-      ...flags,
-    ]);
+    run('gcc', ['-O2', '-Wall', '-Wextra', '-o', join(folder, basename(source, '.c')), source, ...flags]);
   }
 }
 
