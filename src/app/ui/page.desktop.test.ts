@@ -77,6 +77,17 @@ test('two windows of the one page show their own views and agree on the settings
   await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
 });
 
+test('the control panel asks for more room when its user enlarges what it shows', async () => {
+  const window = await open({ panel: 'true' });
+  window.setMenu([{ kind: 'submenu', label: 'View', items: [{ kind: 'standard', item: 'zoom-in' }] }]);
+  window.focus();
+  await expect.poll(() => window.page.run('document.hasFocus()')).toBe(true);
+  await desktop.keys.tap('ctrl+plus');
+  const widths = () => asked.map(([, , width]) => Number(width));
+  // A fifth more than 500; pixels are rounded on the way.
+  await expect.poll(() => widths().find((width) => width > 500)).toBeCloseTo(600, -1);
+});
+
 test('a page reaches a transcription server of the own network, which knows nothing of browsers', async () => {
   const server = createServer((request, response) => {
     request.resume().on('end', () => response.end('{"text":"hello"}'));

@@ -13,15 +13,17 @@ const WIDTH = 500;
 
 export function ControlPanel() {
   useZovududeAppleSkin();
-  const root = useRef<HTMLElement>(null);
-  useWindowFit(root);
+  const content = useRef<HTMLDivElement>(null);
+  useWindowFit(content);
   return (
-    <main className="control-panel" ref={root}>
+    <main className="control-panel">
       <div className="zovudude-window-drag-layer" aria-hidden="true" />
       {getCachedPlatform() !== 'darwin' && <WindowControls />}
-      <img src={logo} alt="" width={88} height={88} draggable={false} />
-      <h1>Vorlen</h1>
-      <EngineStatus />
+      <div className="control-panel-content" ref={content} style={{ width: WIDTH }}>
+        <img src={logo} alt="" width={88} height={88} draggable={false} />
+        <h1>Vorlen</h1>
+        <EngineStatus />
+      </div>
     </main>
   );
 }
@@ -75,16 +77,30 @@ function EngineStatus() {
   );
 }
 
-/** Keeps the window as high as what it shows. */
-function useWindowFit(root: RefObject<HTMLElement | null>) {
+const pageZoom = () => outerWidth / innerWidth;
+
+/** Keeps the window as large as what it shows, also when its user enlarges that. */
+function useWindowFit(content: RefObject<HTMLElement | null>) {
   useEffect(() => {
-    const element = root.current;
+    const element = content.current;
     if (!element) return;
-    const observer = new ResizeObserver(() => {
-      const height = Math.ceil(element.getBoundingClientRect().height);
-      void globalThis.bridge?.resizeControlPanelToContent(height, WIDTH);
-    });
+    let zoom = pageZoom();
+    const fitWindow = () => {
+      const { height } = element.getBoundingClientRect();
+      void globalThis.bridge?.resizeControlPanelToContent(height * zoom, WIDTH * zoom);
+    };
+    const followZoom = () => {
+      const now = pageZoom();
+      if (Math.abs(now / zoom - 1) < 0.05) return; // rounded pixels
+      zoom = now;
+      fitWindow();
+    };
+    const observer = new ResizeObserver(fitWindow);
     observer.observe(element);
-    return () => observer.disconnect();
-  }, [root]);
+    addEventListener('resize', followZoom);
+    return () => {
+      observer.disconnect();
+      removeEventListener('resize', followZoom);
+    };
+  }, [content]);
 }
