@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -28,6 +28,10 @@ const asked: [channel: string, ...args: unknown[]][] = [];
 beforeAll(async () => {
   await build({ logLevel: 'error', build: { outDir: pages } });
   desktop = await startDesktop({ width: 800, height: 600 });
+  // Where people without a desktop's settings say that they like it dark.
+  const gtk = join(desktop.home, '.config/gtk-3.0');
+  mkdirSync(gtk, { recursive: true });
+  writeFileSync(join(gtk, 'settings.ini'), '[Settings]\ngtk-application-prefer-dark-theme=1\n');
   shell = createGtkShell({ pages, environment: desktop.env });
   shell.app.setUserDataFolder(join(desktop.home, 'user-data'));
   shell.channels.setPageScript(pageScript(bridgeTable));
@@ -58,7 +62,7 @@ test('two windows of the one page show their own views and agree on the settings
   const text = () => controlPanel.page.run('document.body.innerText');
   await expect.poll(text).toContain('Загружаем модель распознавания: 43 %');
   expect(await overlay.page.run('document.body.innerText')).toBe('');
-  await expect.poll(() => desktop.pixel(110, 110)).toBe('#f5f5f5');
+  await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
   expect(asked).toContainEqual(['resize-control-panel-to-content', 360, 500]);
 
   sendEvent(controlPanel, sidecarStatusChannels.onCorvenaSidecarStatus, {
@@ -73,8 +77,8 @@ test('two windows of the one page show their own views and agree on the settings
   await overlay.page.run("localStorage.setItem('theme', 'dark')");
   await expect.poll(() => stored(overlay, 'theme')).toBe('auto');
 
-  shell.app.setTheme('dark');
-  await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
+  shell.app.setTheme('light');
+  await expect.poll(() => desktop.pixel(110, 110)).toBe('#f5f5f5');
 });
 
 test('the control panel asks for more room when its user enlarges what it shows', async () => {

@@ -43,9 +43,11 @@ def start(name, desktopFile, icon, theme, pagesFolder, profile, developer):
 def set_theme(theme):
     global _theme
     _theme = theme
-    prefers_dark = bool(_desktop) and _desktop.get_string(COLOR_SCHEME[1]) == 'prefer-dark'
-    dark = prefers_dark if theme == 'system' else theme == 'dark'
-    Gtk.Settings.get_default().set_property('gtk-application-prefer-dark-theme', dark)
+    settings = Gtk.Settings.get_default()
+    if theme == 'system' and not (_desktop and _desktop.get_string(COLOR_SCHEME[1]) == 'prefer-dark'):
+        settings.reset_property('gtk-application-prefer-dark-theme')  # the user's own GTK settings may want it
+    else:
+        settings.set_property('gtk-application-prefer-dark-theme', theme != 'light')
 
 
 def _is_dark():
