@@ -283,7 +283,7 @@ export interface Display {
 }
 
 export interface ShellScreen {
-  /** Kept fresh while the application runs; at most 100 ms old. */
+  /** Where the person last moved it; at most 100 ms old. */
   pointer(): Point;
   displays(): Display[];
   primaryDisplay(): Display;

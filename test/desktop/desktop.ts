@@ -134,7 +134,11 @@ export class Desktop implements AsyncDisposable {
   };
 
   readonly mouse = {
-    move: (x: number, y: number) => this.#xdotool('mousemove', `${x}`, `${y}`),
+    /** The last step is a real mouse's: a pointer that is only put somewhere isn't reported as a move. */
+    move: (x: number, y: number) => {
+      const step = x > 0 ? 1 : -1;
+      return this.#xdotool('mousemove', `${x - step}`, `${y}`, 'mousemove_relative', '--', `${step}`, '0');
+    },
     /** 1 is the left button, 2 the middle one, 3 the right one. */
     click: (button = 1) => this.#xdotool('click', `${button}`),
     down: (button = 1) => this.#hold('mouse', `${button}`),

@@ -1,21 +1,26 @@
 """Displays and the pointer."""
 
 from gi.repository import Gdk, GLib, Gtk
+from Xlib.display import Display
+from Xlib.ext import xinput
 
 from . import windows
 from .pipe import callback, emit
 
-# X tells nobody where the pointer is over other programs' windows, so it is asked: often while it moves.
 MOVING_MS = 16
 RESTING_MS = 90
+TOUCHES = 0b111 << 22  # begin, update, end
+MOVES = xinput.RawMotionMask | xinput.RawButtonPressMask | TOUCHES
 
 _pointer = None
+_moves = None  # a connection of its own, because GDK tells nothing of raw events
 _displays = None
 _root_events = Gtk.Invisible()
 
 
 def watch():
-    _look_at_pointer()
+    _watch_moves()
+    _follow_pointer()
     _look_at_displays()
     Gdk.Screen.get_default().connect('monitors-changed', callback(lambda _: _look_at_displays()))
     # The window manager tells of all it does by properties of the root window.
@@ -31,17 +36,51 @@ def _on_root_property(_, event):
         _look_at_displays()
     elif property in ('_NET_ACTIVE_WINDOW', '_NET_CLIENT_LIST_STACKING'):
         windows.stay_above()
+        _look_at_pointer()  # some window managers put it into the window that gets the focus, which is no move
+
+
+def _watch_moves():
+    global _moves
+    _moves = Display(Gdk.Display.get_default().get_name())
+    # Before version 2.1 another program's menu or drag would keep the events to itself.
+    opcode = _moves.display.get_extension_major(xinput.extname)
+    xinput.XIQueryVersion(display=_moves.display, opcode=opcode, major_version=2, minor_version=2)
+    GLib.io_add_watch(_moves.fileno(), GLib.PRIORITY_DEFAULT, GLib.IO_IN, callback(_on_move, after_failure=True))
+
+
+def _on_move(*_):
+    _hear_moves(False)
+    # A game may hold the pointer in its place, however much the mouse moves.
+    GLib.timeout_add(MOVING_MS if _look_at_pointer() else RESTING_MS, callback(_follow_pointer))
+    return True
+
+
+def _hear_moves(wanted):
+    _moves.screen().root.xinput_select_events([(xinput.AllMasterDevices, MOVES if wanted else 0)])
+    _moves.sync()
+    while _moves.pending_events():
+        _moves.next_event()
+
+
+def _follow_pointer():
+    """Over other programs' windows X tells only that the pointer moves. Where it is must be asked, until it rests."""
+    if _look_at_pointer():
+        GLib.timeout_add(MOVING_MS, callback(_follow_pointer))
+    else:
+        _hear_moves(True)
+        _look_at_pointer()  # it may have moved just before
 
 
 def _look_at_pointer():
+    """Answers whether it has moved."""
     global _pointer
     _, x, y = Gdk.Display.get_default().get_default_seat().get_pointer().get_position()
-    moves = (x, y) != _pointer
-    GLib.timeout_add(MOVING_MS if moves else RESTING_MS, callback(_look_at_pointer))
-    if moves:
-        _pointer = (x, y)
-        emit('screen.pointer', x=x, y=y)
-        windows.show_pointer_to_pages(x, y)
+    if (x, y) == _pointer:
+        return False
+    _pointer = (x, y)
+    emit('screen.pointer', x=x, y=y)
+    windows.show_pointer_to_pages(x, y)
+    return True
 
 
 def _look_at_displays():
