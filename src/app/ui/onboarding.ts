@@ -3,27 +3,53 @@ import {
   hasCompletedOnboarding,
   LEGACY_ONBOARDING_COMPLETED_KEY,
   ONBOARDING_COMPLETED_KEY,
+  resetOnboardingCompletion,
 } from '../../settings/ui/onboardingState.ts';
 
 /** Steps 0 and 1. */
 const LAST_ONBOARDING_STEP = 1;
 
-/** Whether the user has yet to be led through what dictation needs. */
+/** Whether the user has yet to be led through what dictation needs, or has to be again. */
 export async function shouldShowOnboarding(): Promise<boolean> {
   const completed = hasCompletedOnboarding();
   const legacyCompleted = localStorage.getItem(LEGACY_ONBOARDING_COMPLETED_KEY) === 'true';
+  const platform = globalThis.bridge?.getPlatform() ?? 'browser';
+  const { missing, ...permissions } = await checkStartupPermissions(platform);
+  if (missing) resetOnboardingCompletion();
+
+  const isDue = !completed || missing !== undefined;
+  const reason = completed ? 'completed' : legacyCompleted ? 'missing-quastel-completion' : 'not-completed';
   await logger.info(
-    completed ? 'Onboarding skipped' : 'Onboarding required',
+    isDue ? 'Onboarding required' : 'Onboarding skipped',
     {
       key: ONBOARDING_COMPLETED_KEY,
       completed,
       legacyCompleted,
-      platform: globalThis.bridge?.getPlatform() ?? 'browser',
-      reason: completed ? 'completed' : legacyCompleted ? 'missing-quastel-completion' : 'not-completed',
+      platform,
+      ...permissions,
+      reason: missing ?? reason,
     },
     'onboarding',
   );
-  return !completed;
+  return isDue;
+}
+
+/** macOS may withdraw at any time what it once allowed. Elsewhere there is nothing to ask. */
+async function checkStartupPermissions(platform: string) {
+  if (platform !== 'darwin') return { microphone: null, accessibilityGranted: null };
+  const ask = <Answer>(question: Promise<Answer>, failure: string) =>
+    question.catch(async (error) => {
+      await logger.warn(failure, { error }, 'onboarding');
+      return null;
+    });
+  const [microphone, accessibilityGranted] = await Promise.all([
+    ask(bridge.checkMicrophoneAccess(), 'Microphone permission check failed'),
+    ask(bridge.checkAccessibilityTrusted(), 'Accessibility permission check failed'),
+  ]);
+  // Without an answer, a recording will tell of the microphone; of a paste that goes nowhere nothing would.
+  const paste = accessibilityGranted ? undefined : 'accessibility-missing';
+  const missing = microphone?.granted === false ? 'microphone-missing' : paste;
+  return { microphone, accessibilityGranted, missing };
 }
 
 /** Whether onboarding has yet to ask for the permissions, so that a dictation can't work. */

@@ -70,6 +70,36 @@ it.each([
   expect(hideWindow).toHaveBeenCalledTimes(hides ? 1 : 0);
 });
 
+const refuse = async () => {
+  throw new Error('no answer');
+};
+
+it.each([
+  ['linux', async () => ({ granted: false }), refuse, 'completed'],
+  ['darwin', async () => ({ granted: true }), async () => true, 'completed'],
+  ['darwin', refuse, async () => true, 'completed'],
+  ['darwin', async () => ({ granted: false }), async () => true, 'microphone-missing'],
+  ['darwin', async () => ({ granted: true }), refuse, 'accessibility-missing'],
+])(
+  'on %s a completed onboarding is due again without permissions',
+  async (platform, microphone, accessibility, reason) => {
+    localStorage.setItem('quastelOnboardingCompleted', 'true');
+    const log = vi.fn(async () => {});
+    stubBridge({
+      log,
+      getPlatform: () => platform,
+      checkMicrophoneAccess: microphone,
+      checkAccessibilityTrusted: accessibility,
+    });
+    const { shouldShowOnboarding } = await import('./onboarding.ts');
+    expect(await shouldShowOnboarding()).toBe(reason !== 'completed');
+    expect(log).toHaveBeenLastCalledWith(
+      expect.objectContaining({ meta: expect.objectContaining({ reason }) }),
+    );
+    expect(localStorage.getItem('quastelOnboardingCompleted')).toBe(reason === 'completed' ? 'true' : null);
+  },
+);
+
 it.each([
   ['linux', [false, true, false]],
   ['win32', [false, false, false]],

@@ -4,5 +4,4 @@ export const LEGACY_ONBOARDING_COMPLETED_KEY = 'onboardingCompleted';
 
 export const hasCompletedOnboarding = (): boolean =>
   localStorage.getItem(ONBOARDING_COMPLETED_KEY) === 'true';
-export const markOnboardingCompleted = (): void => localStorage.setItem(ONBOARDING_COMPLETED_KEY, 'true');
 export const resetOnboardingCompletion = (): void => localStorage.removeItem(ONBOARDING_COMPLETED_KEY);
