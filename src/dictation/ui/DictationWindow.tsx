@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
 import { DictationCapsule } from './capsule/DictationCapsule.tsx';
 import { prepareCapsule } from './capsule/prepareCapsule.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
@@ -10,15 +10,10 @@ export function DictationWindow() {
   const isCapsuleHidden = useSyncExternalStore(followStorage, isCapsuleHiddenByUser);
   const isShown = (isRecording || isProcessing) && !isCapsuleHidden;
 
-  useEffect(() => {
-    const { bridge } = globalThis;
-    const callOff = prepareCapsule();
-    // It would hold up a microphone that is about to open, and the first words would be lost.
-    const subscriptions = [bridge?.onStartDictation(callOff), bridge?.onToggleDictation(callOff)];
-    return () => {
-      callOff();
-      for (const unsubscribe of subscriptions) unsubscribe?.();
-    };
+  // What holds up the page comes before its first answer, from which on the hotkey works: later, somebody may speak.
+  useLayoutEffect(() => {
+    prepareCapsule();
+    new Audio().canPlayType('audio/wav'); // makes WebKit look for its sound plugins
   }, []);
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { logger } from '../../base/ui/logger.ts';
 import { trackTelemetryEvent } from '../../base/ui/telemetry.ts';
 import { i18n } from '../../settings/ui/i18n.ts';
@@ -24,7 +24,8 @@ export function useAudioRecording(toast?: Notify) {
   const recorder = useRef<AudioManager>(null);
   const notify = useEffectEvent<Notify>((notice) => toast?.(notice));
 
-  useEffect(() => {
+  // Before the page is free to do anything else, so that no press of the hotkey finds nobody.
+  useLayoutEffect(() => {
     const { bridge } = globalThis;
     if (!bridge) return;
     const logLevel = createLevelLog();
