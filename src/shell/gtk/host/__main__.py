@@ -13,8 +13,9 @@ gi.require_version('Soup', '3.0')
 gi.require_version('Dbusmenu', '0.4')
 gi.require_version('Secret', '1')
 
-from gi.repository import Gdk  # noqa: E402
+from gi.repository import Gdk, GLib  # noqa: E402
 
+GLib.set_prgname('Vorlen')  # taskbars name a group of windows as GTK finds it when it is loaded
 Gdk.set_allowed_backends('x11,*')  # Wayland lets nobody place a window or keep it on top
 
 from gi.repository import Gtk  # noqa: E402
