@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { ShellApp } from '../shell/contract.ts';
 import type { WorkerMethod, WorkerMethods, WorkerReply } from './worker/protocol.ts';
+import { sendRequest } from './worker/samplesStream.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_PENDING_REQUESTS = 1000;
@@ -127,11 +128,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   async #spawn(): Promise<ChildProcess> {
-    const env: NodeJS.ProcessEnv = {
-      ...process.env,
-      // Large blocks go back to the system when they are freed; glibc would keep them for the next recording.
-      MALLOC_MMAP_THRESHOLD_: '65536',
-    };
+    const env = { ...process.env };
     if (this.#app) {
       const userData = this.#app.getFolder('userData');
       env.HALVORA_ONNX_WORKER_LOG = join(userData, 'logs', 'onnx-worker.log');
@@ -145,6 +142,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
         if (line) debugLogger.warn('onnx worker stderr', { line });
       });
     }
+    child.stdin?.on('error', () => {}); // it has ended, and its exit tells the callers
     child.on('message', (reply: WorkerReply) => this.#onReply(reply));
     child.on('exit', (code) => this.#onExit(code));
     await once(child, 'spawn');
@@ -184,7 +182,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
       }, timeoutMs);
       this.#pending.set(id, { resolve, reject, timer });
       try {
-        child.send({ id, method, payload }, () => {});
+        sendRequest(child, { id, method, payload });
       } catch (error) {
         this.#take(id)?.reject(error as Error);
       }

@@ -1,7 +1,9 @@
+import { on } from 'node:events';
 import { corvenaLoad, corvenaLoaded, corvenaTranscribe, corvenaUnload } from './corvena.ts';
 import { log } from './log.ts';
 import type { WorkerMethod, WorkerMethods, WorkerReply, WorkerRequest } from './protocol.ts';
 import { intraOpNumThreads } from './runtime.ts';
+import { receivePayload } from './samplesStream.ts';
 import { speakerExtract, speakerLoad, speakerLoaded } from './speaker.ts';
 import { textEmbed, textLoad, textLoaded } from './text.ts';
 
@@ -32,10 +34,10 @@ const handlers: Served = {
   },
 };
 
-async function dispatch({ id, method, payload }: WorkerRequest): Promise<WorkerReply> {
+async function dispatch({ id, method }: WorkerRequest, payload: object): Promise<WorkerReply> {
   if (!Object.hasOwn(handlers, method)) return { id, error: { message: `unknown method: ${method}` } };
   try {
-    return { id, result: await handlers[method as WorkerMethod]((payload ?? {}) as never) };
+    return { id, result: await handlers[method as WorkerMethod](payload as never) };
   } catch (error) {
     const { message, stack } = asError(error);
     log('error', 'handler threw', { method, error: message, stack });
@@ -63,12 +65,15 @@ if (!process.send) {
 }
 
 log('info', 'worker boot', { intraOpNumThreads, pid: process.pid });
-process.on('message', async (request: WorkerRequest) => {
-  const reply = await dispatch(request);
-  if (process.connected) process.send?.(reply);
-});
-log('info', 'worker initialized', { intraOpNumThreads });
 process.on('disconnect', () => {
   log('info', 'port closed');
   process.exit(0);
 });
+const requests = on(process, 'message');
+log('info', 'worker initialized', { intraOpNumThreads });
+// Requests begin in their order, each as soon as its samples are here, and don't wait for each other's end.
+for await (const [request] of requests as AsyncIterable<[WorkerRequest]>) {
+  void dispatch(request, await receivePayload(request)).then((reply) => {
+    if (process.connected) process.send?.(reply);
+  });
+}

@@ -50,7 +50,9 @@ export interface CorvenaRuntimeInfo {
 export interface WorkerRequest {
   id: number;
   method: string;
-  payload?: unknown;
+  payload: object;
+  /** The field of the payload whose bytes follow on the standard input. */
+  samples?: { field: string; bytes: number };
 }
 
 export type WorkerReply = { id: number } & ({ result: object } | { error: { message: string } });
