@@ -19,9 +19,10 @@ export default defineConfig({
         test: {
           name: 'desktop',
           include: ['src/**/*.desktop.test.ts', 'test/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 10_000 } },
+          // They only end what hangs: a busy machine takes its time.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+          expect: { poll: { timeout: 60_000 } },
           maxWorkers: 3,
           // Keys, sound and windows happen in real time, which a busy machine can hold up once.
           retry: 1,

@@ -113,7 +113,7 @@ test('nothing is left of a desktop whose test was killed', async () => {
     const home = await firstLine(killed);
     await expect.poll(() => processesWith(home)).toBeGreaterThan(4);
     killed.kill('SIGKILL');
-    await expect.poll(() => processesWith(home), { timeout: 10_000 }).toBe(0);
+    await expect.poll(() => processesWith(home)).toBe(0);
     await expect.poll(() => existsSync(path.dirname(home))).toBe(false);
   } finally {
     rmSync(folder, { recursive: true });

@@ -3,9 +3,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { build } from 'vite';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
-import { recordings } from '../../../test/vorlen.ts';
+import { lettersWrong, recordings } from '../../../test/vorlen.ts';
 import { bridgeTable } from '../../app/common/bridgeTable.ts';
 import { resourcesFolder } from '../../base/folders.ts';
 import { pageScript } from '../../bridge/pageScript.ts';
@@ -24,7 +24,7 @@ let engine: CorvenaLocalAsrManager;
 let pasted: string[] = [];
 /** The `outcome` of each dictation, or what kept it from starting. */
 let outcomes: unknown[] = [];
-const ready = Promise.withResolvers<void>();
+let ready = Promise.withResolvers<void>();
 let isRecording = false;
 
 const answers: Record<string, (...args: never[]) => unknown> = {
@@ -59,6 +59,9 @@ beforeAll(async () => {
   stage.shell.channels.setPageScript(pageScript(bridgeTable));
   stage.shell.channels.serve(({ channel, args }) => answers[channel]?.(...(args as never[])));
   overlay = stage.shell.windows.create(windowConfig('linux', {}).MAIN_WINDOW_CONFIG);
+});
+beforeEach(async () => {
+  ready = Promise.withResolvers();
   await overlay.page.load();
   await ready.promise;
 });
@@ -70,12 +73,12 @@ afterAll(async () => {
 
 /** One dictation during which something is heard, if there is a microphone; gives what became of it. */
 async function dictate(hear: () => Promise<unknown>) {
-  [pasted, outcomes] = [[], []];
+  [pasted, outcomes, isRecording] = [[], [], false];
   overlay.page.send('start-dictation');
   await expect.poll(() => isRecording || outcomes.length > 0).toBe(true);
   if (isRecording) await hear();
   overlay.page.send('stop-dictation');
-  await expect.poll(() => outcomes, { timeout: 30_000 }).toHaveLength(1);
+  await expect.poll(() => outcomes).toHaveLength(1);
   return { outcome: outcomes[0], pasted };
 }
 
@@ -84,22 +87,30 @@ const say = (number: number) => async () => {
   await stage.desktop.playIntoMicrophone(recordings[number]?.file ?? '');
   await pause(300);
 };
+
+/** What is said comes as text. The small model spells by ear, so a letter may differ, but no word may be missing. */
+async function expectSpoken(number: number, meanwhile = () => {}) {
+  const { outcome, pasted } = await dictate(() => {
+    meanwhile();
+    return say(number)();
+  });
+  expect([outcome, pasted.length]).toEqual(['succeeded', 1]);
+  const text = recordings[number]?.text ?? '';
+  expect(lettersWrong(`${pasted[0]}`, text), `heard "${pasted[0]}" for "${text}"`).toBeLessThan(3);
+}
+
 const sound = (...args: string[]) =>
   execFileSync('pactl', args, { env: stage.desktop.env, encoding: 'utf8' }).trim();
 
 test('a spoken sentence becomes text, and what is none becomes none', async () => {
-  expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
+  await expectSpoken(6);
   expect(await dictate(() => pause(1000))).toEqual({ outcome: 'silence', pasted: [] });
-  expect(await dictate(say(2))).toEqual({ outcome: 'succeeded', pasted: [recordings[2]?.text] });
+  await expectSpoken(2);
 });
 
 test('all that was said comes, though the page was busy when the key was released', async () => {
   const beBusy = '(() => { const end = performance.now() + 4000; while (performance.now() < end); })()';
-  const hear = () => {
-    void overlay.page.run(beBusy);
-    return say(6)();
-  };
-  expect(await dictate(hear)).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
+  await expectSpoken(6, () => void overlay.page.run(beBusy));
 });
 
 test('a microphone that was unplugged is missed, and heard again when it is back', async () => {
@@ -112,7 +123,7 @@ test('a microphone that was unplugged is missed, and heard again when it is back
   });
   expect(await dictate(() => pause(300))).toEqual({ outcome: 'No Microphone Found', pasted: [] });
   plugIn();
-  expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
+  await expectSpoken(6);
 });
 
 test('a remote endpoint that fails in any way leaves the next dictation working', async () => {
@@ -165,5 +176,5 @@ test('many dictations leave no microphone open and no audio graph in memory', as
   })()`);
   for (let i = 0; i < 20; i++) expect((await dictate(() => pause(600))).outcome).toBe('silence');
   await expect.poll(openStreams).toBe(atRest);
-  await expect.poll(() => overlay.page.run('countGraphs()'), { timeout: 20_000 }).toBeLessThan(5);
+  await expect.poll(() => overlay.page.run('countGraphs()')).toBeLessThan(5);
 });

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { MenuItem, StandardItem } from '../contract.ts';
 import { serviceCases } from '../serviceCases.ts';
@@ -19,10 +19,12 @@ serviceCases(async ({ hasKeyring }) => {
   return {
     shell,
     press: desktop.keys.tap,
-    // A program of its own, because some dialogs hold this process; it mustn't hold it for ever.
+    // A program of its own, because some dialogs hold this process. It goes on until the dialog is gone, or a key
+    // that came too early would hold it for ever.
     answerDialog: (title, key) => {
-      const waitForDialog = `xdotool search --sync --onlyvisible --name '^${title}$' windowactivate --sync`;
-      desktop.start('/bin/sh', ['-c', `timeout 20 ${waitForDialog}; xdotool key ${key}`]);
+      const search = (option = '') => `xdotool search ${option} --onlyvisible --name '^${title}$'`;
+      const answer = `while ${search()} windowactivate --sync; do xdotool key ${key}; sleep 1; done`;
+      desktop.start('/bin/sh', ['-c', `${search('--sync')}; ${answer}`], { stdio: 'ignore' });
     },
     close,
   };
@@ -36,10 +38,6 @@ const PAGE = `<!doctype html><title>Page</title><textarea autofocus>text</textar
 const ICON = join(import.meta.dirname, '../../../resources/icons/tray.png');
 
 let stage: TestShell;
-beforeAll(async () => {
-  stage = await openTestShell({ 'index.html': PAGE }, { width: 1000, height: 700 });
-});
-afterAll(() => stage?.close());
 
 const run = (command: string, args: string[], input?: string | Buffer) =>
   execFileSync(command, args, { env: stage.desktop.env, input, maxBuffer: 1e9, stdio: 'pipe' });
@@ -56,303 +54,314 @@ async function restartHost() {
   await expect.poll(() => stage.processes('\0-m\0host\0')[0] ?? host).not.toBe(host);
 }
 
-test('other programs read our clipboard, and we read theirs', async () => {
-  const { clipboard } = stage.shell;
-  const paste = (...args: string[]) => run('xclip', ['-o', '-selection', 'clipboard', ...args]);
-  const copy = (content: string | Buffer, ...args: string[]) =>
-    // xclip lives on with its outputs, which would keep this waiting.
-    execFileSync('xclip', ['-selection', 'clipboard', ...args], {
-      env: stage.desktop.env,
-      input: content,
-      stdio: ['pipe', 'ignore', 'ignore'],
-    });
-
-  const image = Buffer.alloc(5_000_000, 'picture');
-  await clipboard.write({ text: 'Größe ✓', html: '<b>Größe</b>', image });
-  expect(paste().toString()).toBe('Größe ✓');
-  expect(paste('-t', 'text/html').toString()).toBe('<b>Größe</b>');
-  expect(paste('-t', 'image/png').equals(image)).toBe(true);
-
-  copy('von außen');
-  await expect.poll(() => clipboard.readText()).toBe('von außen'); // xclip ends before it has the clipboard
-  expect(await clipboard.readHtml()).toBe('');
-  copy(Buffer.from('\ufeff<i>ж</i>', 'utf16le'), '-t', 'text/html');
-  await expect.poll(() => clipboard.readHtml()).toBe('<i>ж</i>');
-  copy(readFileSync(ICON), '-t', 'image/png');
-  const readImage = async () => Buffer.from((await clipboard.readImage()) ?? []);
-  await expect.poll(async () => (await readImage()).equals(readFileSync(ICON))).toBe(true);
-});
-
-test('a held key is one press, whatever the lock keys and the layout say', async () => {
-  const { shell, desktop } = stage;
-  const { keys } = desktop;
-  const seen: string[] = [];
-  for (const key of ['F8', 'Control+Q', 'Control+Super']) {
-    expect(await shell.shortcuts.register(key, () => seen.push(key))).toBe(true);
-  }
-  await keys.down('F8');
-  await setTimeout(900); // a key begins to repeat after 660 ms
-  await keys.up('F8');
-  await keys.tap('F8');
-  await expectSeen(seen, 'F8', 'F8');
-
-  await keys.tap('Caps_Lock');
-  await keys.tap('F8');
-  await keys.tap('Caps_Lock');
-  await keys.tap('super+ctrl');
-  await expectSeen(seen, 'F8', 'Control+Super');
-
-  run('setxkbmap', ['fr']); // which types an A where others have Q
-  const placeOfQ = '24';
-  await expect
-    .poll(async () => {
-      run('xdotool', ['keydown', 'ctrl', 'key', placeOfQ, 'keyup', 'ctrl']);
-      return seen.splice(0);
-    })
-    .toContain('Control+Q');
-  run('setxkbmap', ['us']);
-});
-
-const file: StandardItem[] = ['reload', 'select-all', 'cut', 'toggle-full-screen', 'close'];
-const menuOf = (seen: string[]): MenuItem[] => [
-  {
-    kind: 'submenu',
-    label: 'File',
-    items: [
-      { kind: 'action', label: 'Settings…', accelerator: 'Ctrl+,', run: () => seen.push('settings') },
-      { kind: 'action', label: 'Off', accelerator: 'Ctrl+J', enabled: false, run: () => seen.push('off') },
-      { kind: 'action', label: "The page's", accelerator: 'Ctrl+K', run: () => seen.push('stolen') },
-      { kind: 'separator' },
-      ...file.map((item): MenuItem => ({ kind: 'standard', item })),
-    ],
-  },
-];
-
-test("a window's menu hears the keys that its page leaves, and does what is standard", async () => {
-  const { shell, desktop } = stage;
-  const window = shell.windows.create({ width: 500, height: 300 });
-  const seen: string[] = [];
-  window.setMenu(menuOf(seen));
-  window.on('closing', (request) => {
-    seen.push('closing');
-    request.cancel();
+describe('on a Linux desktop', () => {
+  // One for each test: some leave traces all over it, or kill a host more often than a shell puts up with.
+  beforeEach(async () => {
+    stage = await openTestShell({ 'index.html': PAGE }, { width: 1000, height: 700 });
   });
-  await window.page.load();
-  await expect.poll(() => window.isFocused()).toBe(true);
-  await window.page.run('document.querySelector("textarea").focus()');
+  afterEach(() => stage?.close());
 
-  for (const key of ['ctrl+k', 'ctrl+j', 'ctrl+comma', 'ctrl+w']) await desktop.keys.tap(key);
-  await expectSeen(seen, 'settings', 'closing');
-  for (const key of ['ctrl+a', 'ctrl+x']) await desktop.keys.tap(key);
-  await expect.poll(() => shell.clipboard.readText()).toBe('text');
-  await desktop.keys.tap('F11');
-  await expect.poll(() => window.isFullScreen()).toBe(true);
-  await desktop.keys.tap('F11');
-  await expect.poll(() => window.isFullScreen()).toBe(false);
+  test('other programs read our clipboard, and we read theirs', async () => {
+    const { clipboard } = stage.shell;
+    const paste = (...args: string[]) => run('xclip', ['-o', '-selection', 'clipboard', ...args]);
+    const copy = (content: string | Buffer, ...args: string[]) =>
+      // xclip lives on with its outputs, which would keep this waiting.
+      execFileSync('xclip', ['-selection', 'clipboard', ...args], {
+        env: stage.desktop.env,
+        input: content,
+        stdio: ['pipe', 'ignore', 'ignore'],
+      });
 
-  // The first entry, by the menu itself.
-  for (const key of ['F10', 'Down', 'Return']) await desktop.keys.tap(key);
-  await expectSeen(seen, 'settings');
-  window.destroy();
-});
+    const image = Buffer.alloc(5_000_000, 'picture');
+    await clipboard.write({ text: 'Größe ✓', html: '<b>Größe</b>', image });
+    expect(paste().toString()).toBe('Größe ✓');
+    expect(paste('-t', 'text/html').toString()).toBe('<b>Größe</b>');
+    expect(paste('-t', 'image/png').equals(image)).toBe(true);
 
-test('what was set up is there again after the host has died', async () => {
-  const { shell, desktop } = stage;
-  const seen: string[] = [];
-  await shell.shortcuts.register('F7', () => seen.push('F7'));
-  const window = shell.windows.create({ width: 500, height: 300 });
-  window.setMenu(menuOf(seen));
-  await window.page.load();
-  const loaded = once(window.page, 'loaded');
-  await restartHost();
-  await loaded;
-  window.focus();
-  await expect.poll(() => window.isFocused()).toBe(true);
-  await desktop.keys.tap('F7');
-  await desktop.keys.tap('ctrl+comma');
-  await expectSeen(seen, 'F7', 'settings');
-  window.destroy();
-});
+    copy('von außen');
+    await expect.poll(() => clipboard.readText()).toBe('von außen'); // xclip ends before it has the clipboard
+    expect(await clipboard.readHtml()).toBe('');
+    copy(Buffer.from('\ufeff<i>ж</i>', 'utf16le'), '-t', 'text/html');
+    await expect.poll(() => clipboard.readHtml()).toBe('<i>ж</i>');
+    copy(readFileSync(ICON), '-t', 'image/png');
+    const readImage = async () => Buffer.from((await clipboard.readImage()) ?? []);
+    await expect.poll(async () => (await readImage()).equals(readFileSync(ICON))).toBe(true);
+  });
 
-test('a dialog keeps the person from its parent, and from no other window', async () => {
-  const { shell, desktop } = stage;
-  const size = { width: 100, height: 100, frame: false };
-  const windows = [0, 200].map((x) => shell.windows.create({ ...size, x, y: 0 }));
-  const clicks = () => Promise.all(windows.map(({ page }) => page.run('clicks')));
-  for (const { page } of windows) await page.load();
-  const answer = shell.dialogs.showMessage({ title: 'Ask', message: 'Really?', parent: windows[0] });
-  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Ask');
-  for (const x of [50, 250]) {
-    await desktop.mouse.move(x, 50);
-    await desktop.mouse.click();
-  }
-  await expect.poll(clicks).toEqual([0, 1]);
-  run('xdotool', ['search', '--name', '^Ask$', 'windowactivate', '--sync']);
-  await desktop.keys.tap('Escape');
-  expect(await answer).toBe(0);
-  for (const window of windows) window.destroy();
-});
+  test('a held key is one press, whatever the lock keys and the layout say', async () => {
+    const { shell, desktop } = stage;
+    const { keys } = desktop;
+    const seen: string[] = [];
+    for (const key of ['F8', 'Control+Q', 'Control+Super']) {
+      expect(await shell.shortcuts.register(key, () => seen.push(key))).toBe(true);
+    }
+    await keys.down('F8');
+    await setTimeout(900); // a key begins to repeat after 660 ms
+    await keys.up('F8');
+    await keys.tap('F8');
+    await expectSeen(seen, 'F8', 'F8');
 
-test('a dialog stops nothing else, and offers the files that were asked for', async () => {
-  const { shell, desktop } = stage;
-  const folder = join(desktop.home, 'recordings');
-  mkdirSync(folder);
-  for (const name of ['a.wav', 'B.WAV', 'notes.txt']) writeFileSync(join(folder, name), '');
-  const filters = [{ name: 'Sound', extensions: ['wav'] }];
-  const chosen = shell.dialogs.openFiles({ title: 'Sounds', startIn: folder, filters, several: true });
-  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Sounds');
-  await shell.clipboard.write({ text: 'meanwhile' });
-  expect(await shell.clipboard.readText()).toBe('meanwhile');
-  await expect
-    .poll(async () => {
-      await desktop.keys.tap('ctrl+a'); // the list fills a moment later
-      await desktop.keys.tap('Return');
-      return Promise.race([chosen, setTimeout(300)]);
-    })
-    .toEqual([join(folder, 'B.WAV'), join(folder, 'a.wav')]);
-});
+    await keys.tap('Caps_Lock');
+    await keys.tap('F8');
+    await keys.tap('Caps_Lock');
+    await keys.tap('super+ctrl');
+    await expectSeen(seen, 'F8', 'Control+Super');
 
-/** In the right half of the panel, which is grey, our icon is the one thing with a colour. */
-async function findIcon() {
-  const y = 13;
-  const isColored = (color: string) => {
-    const parts = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16));
-    return Math.max(...parts) - Math.min(...parts) > 60;
-  };
-  const places = Array.from({ length: 125 }, (_, step) => 500 + step * 4);
-  const find = () => places.find((x) => isColored(stage.desktop.pixel(x, y)));
-  await expect.poll(find, { timeout: 10_000 }).toBeDefined();
-  return { x: find() ?? 0, y };
-}
+    await desktop.setLayout('fr'); // which types an A where others have Q
+    const placeOfQ = '24';
+    await expect
+      .poll(async () => {
+        run('xdotool', ['keydown', 'ctrl', 'key', placeOfQ, 'keyup', 'ctrl']);
+        return seen.splice(0);
+      })
+      .toContain('Control+Q');
+  });
 
-test('a tray icon is one when a panel shows it, and takes clicks and choices', async () => {
-  const { shell, desktop } = stage;
-  const seen: string[] = [];
-  const menu: MenuItem[] = [{ kind: 'action', label: 'Quit_now', run: () => seen.push('quit') }];
-  (await shell.createTray({ icon: ICON, tooltip: 'Gone', menu: [] })).destroy();
-  const tray = await shell.createTray({ icon: ICON, tooltip: 'Vorlen', menu });
-  tray.on('clicked', () => seen.push('clicked'));
-  expect(tray.isVisibleToPeople()).toBe(false);
-
-  const panel = desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });
-  await expect.poll(() => tray.isVisibleToPeople(), { timeout: 15_000 }).toBe(true);
-  await restartHost();
-  await expect.poll(() => tray.isVisibleToPeople(), { timeout: 15_000 }).toBe(true);
-
-  const { x, y } = await findIcon();
-  await desktop.mouse.move(x, y);
-  await desktop.mouse.click();
-  await expectSeen(seen, 'clicked');
-  await desktop.mouse.click(3);
-  await expect
-    .poll(async () => {
-      for (const key of ['Down', 'Return']) await desktop.keys.tap(key); // the menu opens a moment later
-      return seen;
-    })
-    .toContain('quit');
-
-  panel.kill();
-  await expect.poll(() => tray.isVisibleToPeople()).toBe(false);
-  tray.destroy();
-});
-
-/** Plays a service of the desktop, from one of the templates that there are. */
-function mock(template: string, bus: 'session' | 'system', name: string, parameters = {}) {
-  const args = [
-    '-m',
-    'dbusmock',
-    `--${bus}`,
-    '--template',
-    template,
-    '--parameters',
-    JSON.stringify(parameters),
+  const file: StandardItem[] = ['reload', 'select-all', 'cut', 'toggle-full-screen', 'close'];
+  const menuOf = (seen: string[]): MenuItem[] => [
+    {
+      kind: 'submenu',
+      label: 'File',
+      items: [
+        { kind: 'action', label: 'Settings…', accelerator: 'Ctrl+,', run: () => seen.push('settings') },
+        { kind: 'action', label: 'Off', accelerator: 'Ctrl+J', enabled: false, run: () => seen.push('off') },
+        { kind: 'action', label: "The page's", accelerator: 'Ctrl+K', run: () => seen.push('stolen') },
+        { kind: 'separator' },
+        ...file.map((item): MenuItem => ({ kind: 'standard', item })),
+      ],
+    },
   ];
-  const program = stage.desktop.start('/usr/bin/python3', args, { stdio: ['ignore', 'pipe', 'inherit'] });
-  const asked: string[] = [];
-  program.stdout?.on('data', (data) => asked.push(String(data)));
-  const emitter = `
+
+  test("a window's menu hears the keys that its page leaves, and does what is standard", async () => {
+    const { shell, desktop } = stage;
+    const window = shell.windows.create({ width: 500, height: 300 });
+    const seen: string[] = [];
+    window.setMenu(menuOf(seen));
+    window.on('closing', (request) => {
+      seen.push('closing');
+      request.cancel();
+    });
+    await window.page.load();
+    await expect.poll(() => window.isFocused()).toBe(true);
+    await window.page.run('document.querySelector("textarea").focus()');
+
+    for (const key of ['ctrl+k', 'ctrl+j', 'ctrl+comma', 'ctrl+w']) await desktop.keys.tap(key);
+    await expectSeen(seen, 'settings', 'closing');
+    for (const key of ['ctrl+a', 'ctrl+x']) await desktop.keys.tap(key);
+    await expect.poll(() => shell.clipboard.readText()).toBe('text');
+    await desktop.keys.tap('F11');
+    await expect.poll(() => window.isFullScreen()).toBe(true);
+    await desktop.keys.tap('F11');
+    await expect.poll(() => window.isFullScreen()).toBe(false);
+
+    // The first entry, by the menu itself.
+    for (const key of ['F10', 'Down', 'Return']) await desktop.keys.tap(key);
+    await expectSeen(seen, 'settings');
+  });
+
+  test('what was set up is there again after the host has died', async () => {
+    const { shell, desktop } = stage;
+    const seen: string[] = [];
+    await shell.shortcuts.register('F7', () => seen.push('F7'));
+    const window = shell.windows.create({ width: 500, height: 300 });
+    window.setMenu(menuOf(seen));
+    await window.page.load();
+    const loaded = once(window.page, 'loaded');
+    await restartHost();
+    await loaded;
+    window.focus();
+    await expect.poll(() => window.isFocused()).toBe(true);
+    await desktop.keys.tap('F7');
+    await desktop.keys.tap('ctrl+comma');
+    await expectSeen(seen, 'F7', 'settings');
+  });
+
+  test('a dialog keeps the person from its parent, and from no other window', async () => {
+    const { shell, desktop } = stage;
+    const size = { width: 100, height: 100, frame: false };
+    const windows = [0, 200].map((x) => shell.windows.create({ ...size, x, y: 0 }));
+    const clicks = () => Promise.all(windows.map(({ page }) => page.run('clicks')));
+    for (const { page } of windows) await page.load();
+    const answer = shell.dialogs.showMessage({ title: 'Ask', message: 'Really?', parent: windows[0] });
+    await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Ask');
+    for (const x of [50, 250]) {
+      await desktop.mouse.move(x, 50);
+      await desktop.mouse.click();
+    }
+    await expect.poll(clicks).toEqual([0, 1]);
+    run('xdotool', ['search', '--name', '^Ask$', 'windowactivate', '--sync']);
+    await desktop.keys.tap('Escape');
+    expect(await answer).toBe(0);
+  });
+
+  test('a dialog stops nothing else, and offers the files that were asked for', async () => {
+    const { shell, desktop } = stage;
+    const folder = join(desktop.home, 'recordings');
+    mkdirSync(folder);
+    for (const name of ['a.wav', 'B.WAV', 'notes.txt']) writeFileSync(join(folder, name), '');
+    const filters = [{ name: 'Sound', extensions: ['wav'] }];
+    const chosen = shell.dialogs.openFiles({ title: 'Sounds', startIn: folder, filters, several: true });
+    await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Sounds');
+    await shell.clipboard.write({ text: 'meanwhile' });
+    expect(await shell.clipboard.readText()).toBe('meanwhile');
+    await expect
+      .poll(async () => {
+        await desktop.keys.tap('ctrl+a'); // the list fills a moment later
+        await desktop.keys.tap('Return');
+        return Promise.race([chosen, setTimeout(300)]);
+      })
+      .toEqual([join(folder, 'B.WAV'), join(folder, 'a.wav')]);
+  });
+
+  /** In the right half of the panel, which is grey, our icon is the one thing with a colour. */
+  async function findIcon() {
+    const y = 13;
+    const isColored = (color: string) => {
+      const parts = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16));
+      return Math.max(...parts) - Math.min(...parts) > 60;
+    };
+    const places = Array.from({ length: 125 }, (_, step) => 500 + step * 4);
+    const find = () => places.find((x) => isColored(stage.desktop.pixel(x, y)));
+    await expect.poll(find).toBeDefined();
+    return { x: find() ?? 0, y };
+  }
+
+  test('a tray icon is one when a panel shows it, and takes clicks and choices', async () => {
+    const { shell, desktop } = stage;
+    const seen: string[] = [];
+    const menu: MenuItem[] = [{ kind: 'action', label: 'Quit_now', run: () => seen.push('quit') }];
+    (await shell.createTray({ icon: ICON, tooltip: 'Gone', menu: [] })).destroy();
+    const tray = await shell.createTray({ icon: ICON, tooltip: 'Vorlen', menu });
+    tray.on('clicked', () => seen.push('clicked'));
+    expect(tray.isVisibleToPeople()).toBe(false);
+
+    const panel = desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });
+    await expect.poll(() => tray.isVisibleToPeople()).toBe(true);
+    await restartHost();
+    await expect.poll(() => tray.isVisibleToPeople()).toBe(true);
+
+    const { x, y } = await findIcon();
+    await desktop.mouse.move(x, y);
+    await desktop.mouse.click();
+    await expectSeen(seen, 'clicked');
+    await desktop.mouse.click(3);
+    await expect
+      .poll(async () => {
+        for (const key of ['Down', 'Return']) await desktop.keys.tap(key); // the menu opens a moment later
+        return seen;
+      })
+      .toContain('quit');
+
+    panel.kill();
+    await expect.poll(() => tray.isVisibleToPeople()).toBe(false);
+  });
+
+  /** Plays a service of the desktop, from one of the templates that there are. */
+  function mock(template: string, bus: 'session' | 'system', name: string, parameters = {}) {
+    const args = [
+      '-m',
+      'dbusmock',
+      `--${bus}`,
+      '--template',
+      template,
+      '--parameters',
+      JSON.stringify(parameters),
+    ];
+    const program = stage.desktop.start('/usr/bin/python3', args, { stdio: ['ignore', 'pipe', 'inherit'] });
+    const asked: string[] = [];
+    program.stdout?.on('data', (data) => asked.push(String(data)));
+    const emitter = `
 import dbus, json, sys
 service = dbus.${bus === 'system' ? 'SystemBus' : 'SessionBus'}().get_object('${name}', '/${name.replaceAll('.', '/')}')
 dbus.Interface(service, 'org.freedesktop.DBus.Mock').EmitSignal(*json.load(sys.stdin))`;
-  return {
-    asked,
-    emit: (target: string, signal: string, signature: string, ...values: unknown[]) =>
-      run('/usr/bin/python3', ['-c', emitter], JSON.stringify([target, signal, signature, values])),
-  };
-}
-
-test('a notification is shown as it was written, and can be clicked', async () => {
-  const { notify } = stage.shell;
-  expect(await notify({ title: 'Nobody shows it' })).toBe(false);
-  const seen: string[] = [];
-  const name = 'org.freedesktop.Notifications';
-  const service = mock('notification_daemon', 'session', name, { capabilities: 'body body-markup actions' });
-  const notification = { title: 'Meeting', body: '<b> & co', onClick: () => seen.push('clicked') };
-  await expect.poll(() => notify(notification), { timeout: 10_000 }).toBe(true);
-  expect(service.asked.join()).toContain('"&lt;b&gt; &amp; co" ["default", ');
-  service.emit(name, 'ActionInvoked', 'us', 1, 'default');
-  await expectSeen(seen, 'clicked');
-});
-
-test('waking up and unlocking are told once each', async () => {
-  const { desktop } = stage;
-  const login = 'org.freedesktop.login1';
-  const systemBus = `--address=${desktop.env.DBUS_SYSTEM_BUS_ADDRESS}`;
-  desktop.start('dbus-daemon', ['--session', '--nofork', systemBus], { stdio: 'ignore' });
-  const service = mock('logind', 'system', login);
-  const wake = (asleep: boolean) => service.emit(`${login}.Manager`, 'PrepareForSleep', 'b', asleep);
-  await expect.poll(() => wake(false), { timeout: 10_000 }).toBeDefined();
-
-  const host = new HostConnection(desktop.env);
-  const power = createPower(host);
-  const seen: string[] = [];
-  power.on('resumed', () => seen.push('resumed'));
-  power.on('unlocked', () => seen.push('unlocked'));
-  const started = new Promise((resolve) => host.on('started', resolve));
-  host.start();
-  await started;
-  await host.call('ping'); // it listens now
-
-  wake(true);
-  wake(false);
-  await expectSeen(seen, 'resumed');
-  for (const locked of [true, false]) {
-    const values = [`${login}.Session`, { LockedHint: locked }, ['nothing else']];
-    service.emit('org.freedesktop.DBus.Properties', 'PropertiesChanged', 'sa{sv}as', ...values);
-    const screenSaver = ['/org/xfce/ScreenSaver', 'org.xfce.ScreenSaver.ActiveChanged', `boolean:${locked}`];
-    run('dbus-send', ['--session', '--type=signal', ...screenSaver]);
+    return {
+      asked,
+      emit: (target: string, signal: string, signature: string, ...values: unknown[]) =>
+        run('/usr/bin/python3', ['-c', emitter], JSON.stringify([target, signal, signature, values])),
+    };
   }
-  wake(false);
-  await expectSeen(seen, 'unlocked', 'resumed');
-  host.end();
-});
 
-test('what is opened reaches the chosen program whole, and no shell', async () => {
-  const { shell, desktop } = stage;
-  const { opener } = shell;
-  const note = join(desktop.home, `a 'note' $(touch oops).txt`);
-  writeFileSync(note, 'text');
-  const log = join(desktop.home, 'opened');
-  const program = join(desktop.home, 'open-it');
-  writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" >> ${log}\n`, { mode: 0o755 });
-  const types = ['x-scheme-handler/https', 'text/plain', 'inode/directory'];
-  const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Open it', `Exec=${program} %u`];
-  mkdirSync(join(desktop.home, '.local/share/applications'), { recursive: true });
-  writeFileSync(join(desktop.home, '.local/share/applications/open-it.desktop'), entry.join('\n'));
-  mkdirSync(join(desktop.home, '.config'), { recursive: true });
-  const choices = types.map((type) => `${type}=open-it.desktop`);
-  writeFileSync(
-    join(desktop.home, '.config/mimeapps.list'),
-    ['[Default Applications]', ...choices].join('\n'),
-  );
+  test('a notification is shown as it was written, and can be clicked', async () => {
+    const { notify } = stage.shell;
+    expect(await notify({ title: 'Nobody shows it' })).toBe(false);
+    const seen: string[] = [];
+    const name = 'org.freedesktop.Notifications';
+    const service = mock('notification_daemon', 'session', name, {
+      capabilities: 'body body-markup actions',
+    });
+    const notification = { title: 'Meeting', body: '<b> & co', onClick: () => seen.push('clicked') };
+    await expect.poll(() => notify(notification)).toBe(true);
+    await expect.poll(() => service.asked.join()).toContain('"&lt;b&gt; &amp; co" ["default", ');
+    service.emit(name, 'ActionInvoked', 'us', 1, 'default');
+    await expectSeen(seen, 'clicked');
+  });
 
-  await opener.openAddress('https://vorlen.example/?a=1&b=;reboot');
-  await opener.openPath(note);
-  await opener.showInFolder(note);
-  const opened = ['https://vorlen.example/?a=1&b=;reboot', note, desktop.home];
-  await expect.poll(() => readFileSync(log, 'utf8').trim().split('\n').toSorted()).toEqual(opened.toSorted());
+  test('waking up and unlocking are told once each', async () => {
+    const { desktop } = stage;
+    const login = 'org.freedesktop.login1';
+    const systemBus = `--address=${desktop.env.DBUS_SYSTEM_BUS_ADDRESS}`;
+    desktop.start('dbus-daemon', ['--session', '--nofork', systemBus], { stdio: 'ignore' });
+    const service = mock('logind', 'system', login);
+    const wake = (asleep: boolean) => service.emit(`${login}.Manager`, 'PrepareForSleep', 'b', asleep);
+    await expect.poll(() => wake(false)).toBeDefined();
 
-  await expect(opener.openAddress('unheard-of://place')).rejects.toThrow();
-  await expect(opener.openAddress('no address')).rejects.toThrow('Invalid URL');
-  await expect(opener.openPath(join(desktop.home, 'none'))).rejects.toThrow('no such file');
+    const host = new HostConnection(desktop.env);
+    const power = createPower(host);
+    const seen: string[] = [];
+    power.on('resumed', () => seen.push('resumed'));
+    power.on('unlocked', () => seen.push('unlocked'));
+    const started = new Promise((resolve) => host.on('started', resolve));
+    host.start();
+    await started;
+    await host.call('ping'); // it listens now
+
+    wake(true);
+    wake(false);
+    await expectSeen(seen, 'resumed');
+    for (const locked of [true, false]) {
+      const values = [`${login}.Session`, { LockedHint: locked }, ['nothing else']];
+      service.emit('org.freedesktop.DBus.Properties', 'PropertiesChanged', 'sa{sv}as', ...values);
+      const screenSaver = [
+        '/org/xfce/ScreenSaver',
+        'org.xfce.ScreenSaver.ActiveChanged',
+        `boolean:${locked}`,
+      ];
+      run('dbus-send', ['--session', '--type=signal', ...screenSaver]);
+    }
+    wake(false);
+    await expectSeen(seen, 'unlocked', 'resumed');
+    host.end();
+  });
+
+  test('what is opened reaches the chosen program whole, and no shell', async () => {
+    const { shell, desktop } = stage;
+    const { opener } = shell;
+    const note = join(desktop.home, `a 'note' $(touch oops).txt`);
+    writeFileSync(note, 'text');
+    const log = join(desktop.home, 'opened');
+    const program = join(desktop.home, 'open-it');
+    writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" >> ${log}\n`, { mode: 0o755 });
+    const types = ['x-scheme-handler/https', 'text/plain', 'inode/directory'];
+    const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Open it', `Exec=${program} %u`];
+    mkdirSync(join(desktop.home, '.local/share/applications'), { recursive: true });
+    writeFileSync(join(desktop.home, '.local/share/applications/open-it.desktop'), entry.join('\n'));
+    mkdirSync(join(desktop.home, '.config'), { recursive: true });
+    const choices = types.map((type) => `${type}=open-it.desktop`);
+    writeFileSync(
+      join(desktop.home, '.config/mimeapps.list'),
+      ['[Default Applications]', ...choices].join('\n'),
+    );
+
+    await opener.openAddress('https://vorlen.example/?a=1&b=;reboot');
+    await opener.openPath(note);
+    await opener.showInFolder(note);
+    const opened = ['https://vorlen.example/?a=1&b=;reboot', note, desktop.home];
+    await expect
+      .poll(() => readFileSync(log, 'utf8').trim().split('\n').toSorted())
+      .toEqual(opened.toSorted());
+
+    await expect(opener.openAddress('unheard-of://place')).rejects.toThrow();
+    await expect(opener.openAddress('no address')).rejects.toThrow('Invalid URL');
+    await expect(opener.openPath(join(desktop.home, 'none'))).rejects.toThrow('no such file');
+  });
 });

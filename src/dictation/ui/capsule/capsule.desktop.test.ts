@@ -27,9 +27,7 @@ type Spot = [x: number, y: number, color: string];
 
 /** Fulfilled when the panel has about these colours. */
 const expectLook = (spots: Spot[]) =>
-  expect
-    .poll(() => spots.filter(([x, y, color]) => difference(look(x, y), color) > 32), { timeout: 10_000 })
-    .toEqual([]);
+  expect.poll(() => spots.filter(([x, y, color]) => difference(look(x, y), color) > 32)).toEqual([]);
 
 /** White lies around the pill, and around the smaller circle that it becomes. */
 const pill: Spot[] = [
