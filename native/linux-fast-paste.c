@@ -28,7 +28,7 @@
 #include <time.h>
 #include <unistd.h>
 
-enum { NO_PORTAL = 5, MOST_KEYS = 3, LONGEST_ANSWER_MS = 1200 };
+enum { NO_PORTAL = 5, MOST_KEYS = 3 };
 
 // One key in both worlds: the kernel's code, and what it writes in the X server's layout.
 typedef struct {
@@ -140,39 +140,6 @@ static void release_modifiers(Display *display) {
   XFreeModifiermap(modifiers);
 }
 
-static int ignore_error(Display *display, XErrorEvent *error) { return (void)display, (void)error, 0; }
-
-// Ends when the application has worked off the keys, and so has asked for the clipboard: the caller soon puts back
-// what was there before, and a busy application would paste that. One that answers nothing isn't waited for longer
-// than a person would.
-static void wait_until_handled(Display *display, Window window) {
-  XSetErrorHandler(ignore_error); // the window may close meanwhile, and the keys are sent already
-  Atom ping = XInternAtom(display, "_NET_WM_PING", False), *protocols;
-  int count;
-  if (!XGetWMProtocols(display, window, &protocols, &count)) return;
-  bool answers = false;
-  for (int i = 0; i < count; i++) answers = answers || protocols[i] == ping;
-  XFree(protocols);
-  if (!answers) return;
-
-  Window root = DefaultRootWindow(display);
-  XSelectInput(display, root, SubstructureNotifyMask);
-  XEvent event = {0};
-  event.xclient.type = ClientMessage;
-  event.xclient.window = window;
-  event.xclient.message_type = XInternAtom(display, "WM_PROTOCOLS", False);
-  event.xclient.format = 32;
-  event.xclient.data.l[0] = ping;
-  event.xclient.data.l[2] = window;
-  XSendEvent(display, window, False, NoEventMask, &event);
-  for (int waited = 0; waited < LONGEST_ANSWER_MS; waited++) {
-    while (XCheckTypedEvent(display, ClientMessage, &event)) {
-      if ((Atom)event.xclient.data.l[0] == ping && (Window)event.xclient.data.l[2] == window) return;
-    }
-    pause_ms(1);
-  }
-}
-
 static int send_through_x(const Key *keys, int count, Window window) {
   Display *display = XOpenDisplay(NULL);
   if (!display) return fail("No X server answers");
@@ -189,7 +156,6 @@ static int send_through_x(const Key *keys, int count, Window window) {
   for (int i = 0; i < count; i++) XTestFakeKeyEvent(display, codes[i], True, CurrentTime);
   for (int i = count - 1; i >= 0; i--) XTestFakeKeyEvent(display, codes[i], False, CurrentTime);
   XSync(display, False);
-  if (window != None) wait_until_handled(display, window);
   XCloseDisplay(display);
   return 0;
 }

@@ -13,10 +13,12 @@ export type SavedClipboard =
 const TOOL_LIMIT_MS = 200;
 const WL_COPY_LIMIT_MS = 50;
 const READ_LIMIT_MS = 1000;
+/** A page or an application can be busy for as long before it pastes. */
+const PASTE_LIMIT_MS = 3000;
 
-/** The program that was copied from is asked for the content, and it may hang: then there is nothing to save. */
-const ifItAnswers = <T>(reading: Promise<T>): Promise<T | undefined> =>
-  Promise.race([reading.catch(() => undefined), pause(READ_LIMIT_MS, undefined, { ref: false })]);
+/** What only another program can answer, and it may hang. */
+const ifItAnswers = <T>(answer: Promise<T>, limitMs = READ_LIMIT_MS): Promise<T | undefined> =>
+  Promise.race([answer.catch(() => undefined), pause(limitMs, undefined, { ref: false })]);
 
 /**
  * The two places a text can be pasted from on Linux: the clipboard and the primary selection. Under Wayland the
@@ -60,14 +62,12 @@ export class ClipboardContent {
 
   async readPrimary(): Promise<string | undefined> {
     const readers: [string, string[]][] = [
-      ...(this.#session().isWayland
-        ? [['wl-paste', ['--primary', '--no-newline']] as [string, string[]]]
-        : []),
+      ['wl-paste', ['--primary', '--no-newline']],
       ['xclip', ['-selection', 'primary', '-o']],
       ['xsel', ['--primary', '--output']],
     ];
     for (const [command, args] of readers) {
-      if (!this.#tools.commandExists(command)) continue;
+      if (!this.#session().isWayland || !this.#tools.commandExists(command)) continue;
       try {
         return await runTool(command, args, { limitMs: TOOL_LIMIT_MS, env: this.#env });
       } catch {
@@ -79,10 +79,19 @@ export class ClipboardContent {
 
   async writePrimary(text: string): Promise<void> {
     const written =
-      (this.#session().isWayland &&
-        (await this.#run('wl-copy', ['--primary', '--', text], WL_COPY_LIMIT_MS))) ||
-      (await this.#writeByXTool('primary', text));
+      this.#session().isWayland &&
+      ((await this.#run('wl-copy', ['--primary', '--', text], WL_COPY_LIMIT_MS)) ||
+        (await this.#writeByXTool('primary', text)));
     if (!written) await this.#clipboard.write({ text }, 'primary').catch(() => {});
+  }
+
+  /**
+   * Waits until the program that pastes the text has read it, or can't be expected to. False when the clipboard holds
+   * something else by then, which the user must have copied.
+   */
+  async untilPasted(text: string, windowId: string): Promise<boolean> {
+    const wasRead = await ifItAnswers(this.#clipboard.untilRead(Number(windowId)), PASTE_LIMIT_MS);
+    return wasRead || (await ifItAnswers(this.readText())) === text;
   }
 
   save(): Promise<SavedClipboard | undefined> {

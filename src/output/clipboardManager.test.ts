@@ -173,6 +173,15 @@ test.each<[string, ClipboardContent]>([
   expect(await clipboard.readImage()).toEqual(before.image);
 });
 
+test('what the user copies while the application is still busy is kept', async () => {
+  const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });
+  await clipboard.write({ text: 'before' });
+  clipboard.reading = pause(500).then(() => clipboard.write({ text: 'copied meanwhile' }).then(() => false));
+  await manager.pasteText('the text');
+  await pause(1000);
+  expect(await clipboard.readText()).toBe('copied meanwhile');
+});
+
 test('asked to keep the text, it stays', async () => {
   const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });
   await clipboard.write({ text: 'before' });

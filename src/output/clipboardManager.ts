@@ -8,7 +8,7 @@ import { getLinuxSessionInfo } from './linuxSession.ts';
 import { detectPasteTarget } from './pasteTarget.ts';
 import { PasteTools } from './pasteTools.ts';
 
-/** How long the application that pastes gets to read the clipboard before its old content comes back. */
+/** How long the text stays on the clipboard; where the desktop tells who reads it, from then on. */
 const RESTORE_DELAYS = { linux: 200, linux_kde_wayland: 600 };
 
 /** Puts text into the application that has the focus, by way of the clipboard. */
@@ -90,10 +90,8 @@ export class ClipboardManager {
     debugLogger.info('Text pasted', { ...outcome, textLength: text.length, elapsedMs, timings }, 'clipboard');
 
     const delay = session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux;
-    const putBack = pause(delay).then(() =>
-      this.#leave({ clipboard, primary: restoreClipboard ? primary : text }, page),
-    );
-    return { outcome, putBack };
+    const old = { clipboard, primary: restoreClipboard ? primary : text };
+    return { outcome, putBack: this.#putBack(old, { text, windowId: target.windowId, delay }, page) };
   }
 
   async #replaceClipboard(text: string, keepOld: boolean, page?: ShellPage) {
@@ -109,8 +107,14 @@ export class ClipboardManager {
   }
 
   /** What isn't given stays as it is. */
-  async #leave({ clipboard, primary }: { clipboard?: SavedClipboard; primary?: string }, page?: ShellPage) {
+  async #putBack(
+    { clipboard, primary }: { clipboard?: SavedClipboard; primary?: string },
+    { text, windowId, delay }: { text: string; windowId?: string; delay: number },
+    page?: ShellPage,
+  ) {
     try {
+      if (windowId && !(await this.#content.untilPasted(text, windowId))) return;
+      await pause(delay);
       if (clipboard) await this.#content.restore(clipboard, page);
       if (primary !== undefined) await this.#content.writePrimary(primary);
     } catch (error) {

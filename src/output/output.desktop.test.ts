@@ -50,6 +50,7 @@ const targets = {
     const canType = 'document.hasFocus() && document.activeElement.tagName === "TEXTAREA"';
     await expect.poll(() => window.page.run(canType)).toBe(true);
     return {
+      run: (script: string) => window.page.run(script),
       text: async () => `${await window.page.run('document.querySelector("textarea").value')}`,
       close: () => window.destroy(),
     };
@@ -131,15 +132,29 @@ describe('a text arrives', () => {
     await keys.up('Shift_L');
   });
 
-  test('in a busy application, which reads the clipboard late', async () => {
-    await stage.shell.clipboard.write({ text: 'something else' });
-    const signal = (name: string) => stage.processes('Target').map((id) => process.kill(id, name));
+  const signal = (name: string) => stage.processes('Target').map((id) => process.kill(id, name));
+
+  test('in a busy application, which reads the clipboard long after a clipboard manager has', async () => {
+    const { clipboard } = stage.shell;
+    await clipboard.write({ text: 'something else' });
     signal('SIGSTOP');
-    const pasting = clipboardManager.pasteText('text');
-    await pause(600);
+    await clipboardManager.pasteText('text');
+    execFileSync('xclip', ['-o', '-selection', 'clipboard'], { env: stage.desktop.env });
+    await pause(1500);
     signal('SIGCONT');
-    await pasting;
     await expect.poll(editor.text).toBe('text');
+    await expect.poll(() => clipboard.readText()).toBe('something else');
+  });
+
+  test('in a page that is busy when the keys come', async () => {
+    await stage.shell.clipboard.write({ text: 'something else' });
+    const page = await targets["a browser's text field"]();
+    const workAtEachKey = 'onkeydown = () => { for (const end = Date.now() + 700; Date.now() < end; ); }';
+    await page.run(`${workAtEachKey}; true`);
+    await clipboardManager.pasteText('text');
+    await expect.poll(page.text).toBe('text');
+    await expect.poll(() => stage.shell.clipboard.readText()).toBe('something else');
+    page.close();
   });
 
   test('although the program that was copied from hangs', async () => {

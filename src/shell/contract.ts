@@ -421,6 +421,11 @@ export interface ShellClipboard {
   readImage(selection?: Selection): Promise<Uint8Array | undefined>;
   write(content: ClipboardContent, selection?: Selection): Promise<void>;
   clear(selection?: Selection): Promise<void>;
+  /**
+   * True as soon as the program with this window has read what was written last, to either selection; false when
+   * something else came onto the clipboard before it did. A program that never reads is waited for without end.
+   */
+  untilRead(windowId: number): Promise<boolean>;
 }
 
 // ---------------------------------------------------------------------------------- shortcuts and power

@@ -73,6 +73,8 @@ export class FakeDialogs {
 export class FakeClipboard {
   /** What is on it; a test that plays another program sets it here. */
   readonly contents: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
+  /** Other programs read at once, unless a test lets this come later. */
+  reading = Promise.resolve(true);
 
   async formats(selection: Selection = 'clipboard') {
     const { text, html, image } = this.contents[selection];
@@ -96,6 +98,9 @@ export class FakeClipboard {
   }
   async clear(selection: Selection = 'clipboard') {
     this.contents[selection] = {};
+  }
+  async untilRead(_windowId: number) {
+    return this.reading;
   }
 }
 
