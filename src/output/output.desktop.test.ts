@@ -149,8 +149,8 @@ describe('a text arrives', () => {
   test('in a page that is busy when the keys come', async () => {
     await stage.shell.clipboard.write({ text: 'something else' });
     const page = await targets["a browser's text field"]();
-    const workAtEachKey = 'onkeydown = () => { for (const end = Date.now() + 700; Date.now() < end; ); }';
-    await page.run(`${workAtEachKey}; true`);
+    const workAtEachKey = '() => { for (const end = Date.now() + 700; Date.now() < end; ); }';
+    await page.run(`addEventListener("keydown", ${workAtEachKey})`);
     await clipboardManager.pasteText('text');
     await expect.poll(page.text).toBe('text');
     await expect.poll(() => stage.shell.clipboard.readText()).toBe('something else');
