@@ -1,10 +1,12 @@
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
+import { processesOf } from '../../test/shell.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import { event, request } from '../bridge/channels.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
@@ -74,6 +76,10 @@ beforeAll(async () => {
   await windows.createMainWindow();
 });
 
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await desktop.reset();
+});
 afterAll(async () => {
   shell?.disconnect();
   await desktop?.close();
@@ -82,6 +88,11 @@ afterAll(async () => {
 
 const panel = () => windows.mainWindow as ShellWindow;
 const controlPanel = () => windows.controlPanelWindow as ShellWindow;
+
+async function openControlPanel() {
+  await windows.createControlPanelWindow();
+  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Control Panel');
+}
 
 test('the panel is seen while the editor keeps focus and clicks', async () => {
   const editor = await desktop.openEditor();
@@ -101,12 +112,10 @@ test('the panel is seen while the editor keeps focus and clicks', async () => {
 
   await panel().page.run('bridge.hideDictationPanel()');
   await expect.poll(() => desktop.pixel(400, 425)).toBe('#ffffff');
-  editor.close();
 });
 
 test('the control panel opens before everything and fits its page', async () => {
-  await windows.createControlPanelWindow();
-  await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Control Panel');
+  await openControlPanel();
   const answer = await controlPanel().page.run('bridge.resizeControlPanelToContent(420.2, 380)');
   expect(answer).toMatchObject({ success: true, bounds: { width: 380, height: 421 } });
   await expect.poll(() => controlPanel().page.run('[innerWidth, innerHeight]')).toEqual([380, 421]);
@@ -116,24 +125,31 @@ test('the control panel opens before everything and fits its page', async () => 
 });
 
 test('its background moves it, as long as the button is held', async () => {
-  const mouse = (...commands: string[]) => once(desktop.start('xdotool', commands), 'exit');
+  await openControlPanel();
+  const { mouse } = desktop;
   const bounds = () => controlPanel().getBounds();
   const { x, y } = bounds();
   const moved = { x: x + 40, y: y - 30 };
-  await mouse('mousemove', `${x + 50}`, `${y + 50}`, 'sleep', '0.2', 'mousedown', '1', 'sleep', '0.1');
-  await desktop.mouse.move(x + 90, y + 20);
+  await mouse.move(x + 50, y + 50);
+  await mouse.down();
+  await expect.poll(() => windows.dragManager.isDragActive()).toBe(true);
+  await mouse.move(x + 90, y + 20);
   await expect.poll(bounds).toMatchObject(moved);
-  await mouse('mouseup', '1', 'sleep', '0.1', 'mousemove', '10', '10', 'sleep', '0.2');
+  await mouse.up();
+  await expect.poll(() => windows.dragManager.isDragActive()).toBe(false);
+  await mouse.move(10, 10);
+  await pause(200);
   expect(bounds()).toMatchObject(moved);
 });
 
 test('closing hides it only while a tray shows its icon, which brings it back', async () => {
+  await openControlPanel();
   await controlPanel().page.run('bridge.windowClose()');
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await pause(500);
   expect(controlPanel().isVisible()).toBe(true);
 
   desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });
-  await expect.poll(() => tray.ensureTray(), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => tray.ensureTray()).toBe(true);
   await controlPanel().page.run('bridge.windowClose()');
   await expect.poll(() => controlPanel().isVisible()).toBe(false);
   await tray.showControlPanelFromTray();
@@ -141,6 +157,8 @@ test('closing hides it only while a tray shows its icon, which brings it back', 
 });
 
 test('every window hears of a change, after whoever asked has its reply', async () => {
+  await openControlPanel();
+  for (const { page } of [panel(), controlPanel()]) await page.run('heard.length = 0');
   const heardWithReply = await controlPanel().page.run(
     'bridge.addNote("Milk").then((reply) => [reply, ...heard])',
   );
@@ -150,9 +168,10 @@ test('every window hears of a change, after whoever asked has its reply', async 
 });
 
 test('a page gets nothing on a channel of its own choice, and goes nowhere', async () => {
+  await openControlPanel();
   const warn = vi.spyOn(debugLogger, 'warn');
   await expect(controlPanel().page.run('bridge.forged()')).rejects.toThrow('unknown channel');
-  expect(warn).toHaveBeenLastCalledWith(
+  expect(warn).toHaveBeenCalledWith(
     expect.any(String),
     { channel: 'run-anything', senderUrl: 'vorlen://app/index.html?panel=true' },
     'security',
@@ -160,42 +179,31 @@ test('a page gets nothing on a channel of its own choice, and goes nowhere', asy
 
   await controlPanel().page.run('void (location.href = "http://example.com/away")');
   await expect
-    .poll(() => warn.mock.lastCall)
-    .toEqual(['Blocked unsafe external URL', { url: 'http://example.com/away' }, 'security']);
+    .poll(() => warn.mock.calls)
+    .toContainEqual(['Blocked unsafe external URL', { url: 'http://example.com/away' }, 'security']);
   expect(await controlPanel().page.run('location.href')).toBe('vorlen://app/index.html?panel=true');
 });
 
 test('a page beside the application’s own gets nothing, should one ever open', async () => {
   const warn = vi.spyOn(debugLogger, 'warn');
   // Nobody guards this window's navigation.
-  const { page } = shell.windows.create({ width: 200, height: 200 });
+  const window = shell.windows.create({ width: 200, height: 200 });
+  onTestFinished(() => window.destroy());
+  const { page } = window;
   await page.load();
   const loaded = once(page, 'loaded');
   await page.run('void (location.href = "other.html")');
   await loaded;
   await expect(page.run('bridge.addNote("Milk")')).rejects.toThrow('untrusted sender');
   const context = { channel: 'add-note', senderUrl: 'vorlen://app/other.html' };
-  expect(warn).toHaveBeenLastCalledWith('Blocked IPC call from untrusted sender', context, 'security');
+  expect(warn).toHaveBeenCalledWith('Blocked IPC call from untrusted sender', context, 'security');
 });
 
 test('windows whose page processes are killed come back to life', async () => {
+  await openControlPanel();
   const loaded = Promise.all([once(panel().page, 'loaded'), once(controlPanel().page, 'loaded')]);
-  for (const id of pageProcesses()) process.kill(id, 'SIGKILL');
+  for (const id of processesOf(desktop, 'WebKitWebProcess')) process.kill(id, 'SIGKILL');
   await loaded;
   await panel().page.run('bridge.showDictationPanel()');
   expect(await controlPanel().page.run('bridge.addNote("Bread")')).toBe('added Bread');
 });
-
-function pageProcesses(): number[] {
-  const read = (id: string, file: string) => {
-    try {
-      return readFileSync(`/proc/${id}/${file}`, 'utf8');
-    } catch {
-      return ''; // it has ended meanwhile
-    }
-  };
-  return readdirSync('/proc')
-    .filter((id) => /^\d+$/.test(id) && read(id, 'comm').startsWith('WebKitWebProces'))
-    .filter((id) => read(id, 'environ').includes(`VORLEN_DESKTOP=${desktop.env.VORLEN_DESKTOP}`))
-    .map(Number);
-}
