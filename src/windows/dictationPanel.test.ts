@@ -108,6 +108,10 @@ test('dragging follows the pointer within the screen, and ends with the window',
   vi.advanceTimersByTime(16);
   expect(window.getBounds()).toMatchObject({ x: 3200 - 168, y: 0 });
 
+  window.maximize();
+  expect(windows.dragManager.startWindowDrag(window)).toMatchObject({ success: false });
+  window.unmaximize();
+  expect(windows.dragManager.startWindowDrag(window)).toEqual({ success: true });
   window.destroy();
   await vi.advanceTimersByTimeAsync(16);
   expect(windows.dragManager.isDragActive()).toBe(false);

@@ -17,6 +17,10 @@ export class DragManager {
   startWindowDrag(window: ShellWindow): DragResult {
     if (window.isDestroyed()) return { success: false, message: 'Window not available' };
     this.stopWindowDrag();
+    // Moved now, it would keep the screen's size for good.
+    if (window.isMaximized() || window.isFullScreen()) {
+      return { success: false, message: 'Window fills the screen' };
+    }
     const pointer = this.#screen.pointer();
     const { x, y } = window.getBounds();
     const offset = { x: pointer.x - x, y: pointer.y - y };
