@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -101,6 +102,11 @@ test('after the recogniser was killed the next sentence comes', async () => {
   await pause(1000); // it loads the model again
 
   expectSpoken(await newText(() => dictate(third)), third);
+});
+
+test('the recogniser keeps no record of its use for its makers', () => {
+  const files = readdirSync(desktop.home, { recursive: true, encoding: 'utf8' });
+  expect(files.filter((file) => file.includes('.onnxruntime'))).toEqual([]);
 });
 
 test('in tap mode the first tap starts and the second ends', async () => {

@@ -7,6 +7,9 @@ const processors = os.availableParallelism() || 4;
 /** Half the processors: the application that the person works in needs the rest. */
 export const intraOpNumThreads = Math.min(4, Math.max(2, Math.floor(processors / 2)));
 
+// What is recognised here stays here: the library would report its use to its makers.
+process.env.ORT_DISABLE_TELEMETRY = '1';
+
 type OnnxRuntime = typeof import('onnxruntime-node');
 let runtime: Promise<OnnxRuntime> | undefined;
 
