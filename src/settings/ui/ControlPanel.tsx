@@ -60,7 +60,7 @@ function EngineStatus() {
     return (
       <p className="engine-status" title={status.healthDetail ?? undefined}>
         <TriangleAlert className="engine-failed" size={20} />
-        Модель распознавания не загрузилась
+        Распознавание не запустилось
         <button className="engine-retry" type="button" onClick={restart}>
           Повторить
         </button>
