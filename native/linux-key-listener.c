@@ -144,7 +144,7 @@ static bool read_hotkey(char *hotkey) {
 
 // ------------------------------------------------------------------------------------------- the presses
 
-static bool held[KEY_CNT];
+static int held[KEY_CNT]; // the keyboard on which each key is down, or 0
 static bool is_down;
 
 static void say(const char *line) {
@@ -160,9 +160,11 @@ static bool is_other_modifier(int code) {
   return false;
 }
 
-static void on_key(int code, bool pressed) {
+static void on_key(int code, bool pressed, int keyboard) {
   if (code <= 0 || code >= KEY_CNT) return;
-  held[code] = pressed;
+  // A paste presses and releases Ctrl on a keyboard of its own, while a person holds it for the next dictation.
+  if (held[code] && held[code] != keyboard) return;
+  held[code] = pressed ? keyboard : 0;
   if (!serves[code]) return;
 
   unsigned char parts = 0;
@@ -233,7 +235,7 @@ static void listen_to_x(void) {
     if (event.xcookie.type != GenericEvent || event.xcookie.extension != opcode) continue;
     if (!XGetEventData(display, &event.xcookie)) continue;
     const XIRawEvent *key = event.xcookie.data;
-    on_key(code_of(display, key->detail), event.xcookie.evtype == XI_RawKeyPress);
+    on_key(code_of(display, key->detail), event.xcookie.evtype == XI_RawKeyPress, key->sourceid);
     XFreeEventData(display, &event.xcookie);
   }
 }
@@ -288,7 +290,7 @@ static bool read_keys(int device) {
   while ((length = read(device, events, sizeof events)) > 0) {
     for (size_t i = 0; i < length / sizeof *events; i++) {
       // 1 is a press, 0 a release, 2 a repeat.
-      if (events[i].type == EV_KEY && events[i].value < 2) on_key(events[i].code, events[i].value);
+      if (events[i].type == EV_KEY && events[i].value < 2) on_key(events[i].code, events[i].value, device);
     }
   }
   return length < 0 && errno == EAGAIN;

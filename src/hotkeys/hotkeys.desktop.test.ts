@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { openHotkeys } from '../../test/hotkeys.ts';
+import { resolveBinaryPath } from '../base/processUtils.ts';
 import { offerShortcuts, shortcutCommand } from './offerShortcuts.ts';
 
 let run: Awaited<ReturnType<typeof openHotkeys>>;
@@ -111,6 +112,34 @@ d.screen().root.grab_key(key, 0, False, X.GrabModeAsync, X.GrabModeAsync)
 d.sync()
 print('held', flush=True)
 while True: d.next_event()
+`;
+
+test('a paste, which presses Ctrl itself, leaves a dictation alone whose hotkey has Ctrl in it', async () => {
+  const { desktop } = run;
+  await choose('Control+Super', 'push');
+  const hands = desktop.start('/usr/bin/python3', ['-c', HOLD_CTRL_SUPER], {
+    stdio: ['pipe', 'inherit', 'inherit'],
+  });
+  await expectHeard('start-dictation');
+  await once(desktop.start(resolveBinaryPath('linux-fast-paste') ?? ''), 'exit');
+  await expectHeard();
+  hands.stdin?.end();
+  await expectHeard('stop-dictation');
+});
+
+/** On the screen's own keyboard, as a person does; xdotool and a paste share another one. */
+const HOLD_CTRL_SUPER = `
+import ctypes, sys
+x, xi, xtest = (ctypes.CDLL(f'lib{name}.so.6') for name in ('X11', 'Xi', 'Xtst'))
+x.XOpenDisplay.restype = xi.XOpenDevice.restype = ctypes.c_void_p
+display = ctypes.c_void_p(x.XOpenDisplay(None))
+keyboard = ctypes.c_void_p(xi.XOpenDevice(display, 7))
+def press(is_down):
+  for key in (37, 133): xtest.XTestFakeDeviceKeyEvent(display, keyboard, key, is_down, None, 0, 0)
+  x.XSync(display, 0)
+press(1)
+sys.stdin.read()
+press(0)
 `;
 
 test('while a page catches a new hotkey none works; when the page is gone the old one does again', async () => {
