@@ -31,6 +31,7 @@ export class ErrorBoundary extends Component<Props, { hasError: boolean; error?:
     // The provider of translations may be what failed.
     return (
       <main className="error-screen">
+        <div className="zovudude-window-drag-layer" aria-hidden="true" />
         <h1>{i18n.t('errorBoundary.title')}</h1>
         <p>{i18n.t('errorBoundary.description')}</p>
         {error && <pre>{(error as Error).message ?? String(error)}</pre>}
