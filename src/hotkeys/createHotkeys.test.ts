@@ -4,7 +4,7 @@ import type { ActivationMode, EnvironmentManager } from '../base/environmentMana
 import { createFakeShell, type FakeShell, type FakeWindow } from '../shell/fake.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { createHotkeys } from './createHotkeys.ts';
-import type { KeyListener, KeyListenerEvents } from './keyListener.ts';
+import { CAPTURE, type KeyListener, type KeyListenerEvents } from './keyListener.ts';
 
 /** A keyboard listener that a test speaks for. */
 class Keyboard extends EventEmitter<KeyListenerEvents> implements KeyListener {
@@ -17,6 +17,7 @@ class Keyboard extends EventEmitter<KeyListenerEvents> implements KeyListener {
   stop() {
     this.hotkey = undefined;
   }
+  startCapture?: KeyListener['startCapture'];
 }
 
 let shell: FakeShell;
@@ -28,7 +29,7 @@ let settingsWindow: FakeWindow;
 
 const settle = () => vi.advanceTimersByTimeAsync(10);
 
-async function start(startMode: ActivationMode, hotkey = 'F8') {
+async function start(startMode: ActivationMode, hotkey = 'F8', platform: NodeJS.Platform = 'linux') {
   mode = startMode;
   const settings = {
     getActivationMode: () => mode,
@@ -36,7 +37,13 @@ async function start(startMode: ActivationMode, hotkey = 'F8') {
     saveDictationKey: () => {},
   };
   const windowManager = new WindowManager(shell);
-  hotkeys = createHotkeys(shell, settings as unknown as EnvironmentManager, windowManager, 'linux', keyboard);
+  hotkeys = createHotkeys(
+    shell,
+    settings as unknown as EnvironmentManager,
+    windowManager,
+    platform,
+    keyboard,
+  );
   windowManager.initializeHotkey = hotkeys.initializeHotkey;
   await windowManager.createMainWindow();
   panel = windowManager.mainWindow as FakeWindow;
@@ -139,6 +146,28 @@ test.each([
   expect(await setListening(false)).toEqual({ success: true, skipped: true });
 });
 
+test('where pages don’t get all keys, the listener catches the new hotkey for the one that asked', async () => {
+  let ready = (_answer: { success: boolean; reason?: string }) => {};
+  keyboard.startCapture = () => {
+    keyboard.start(CAPTURE);
+    return new Promise((resolve) => {
+      ready = resolve;
+    });
+  };
+  await start('push', 'F8', 'win32');
+  const answer = setListening(true);
+  ready({ success: false, reason: 'ready-timeout' });
+  expect(await answer).toEqual({ success: false, nativeReady: false, error: 'ready-timeout' });
+  expect(await setListening(true)).toEqual({ success: true, nativeReady: true, skipped: true });
+
+  keyboard.emit('capture', 'Capslock+A');
+  await setListening(false, 'F9');
+  keyboard.emit('capture', 'F10');
+  const caught = shell.callsTo('page.send').filter(([channel]) => channel === 'windows-hotkey-captured');
+  expect(caught).toEqual([['windows-hotkey-captured', 'Capslock+A']]);
+  expect(keyboard.hotkey).toBe('F9');
+});
+
 test('an overlay gets the keyboard only while it catches a hotkey', async () => {
   await start('push');
   panel.show();
@@ -167,4 +196,15 @@ test('a hotkey that can’t be heard says what to do, once', async () => {
     { title: "The hotkey doesn't work yet", body: expect.stringContaining('usermod -aG input') },
   ]);
   expect(shell.callsTo('page.send')).toContainEqual(['linux-ptt-permission-denied']);
+});
+
+test('on Windows the dictation page hears why holding the hotkey does nothing', async () => {
+  await start('push', 'F8', 'win32');
+  keyboard.emit('unavailable', new Error('binary not found'));
+  keyboard.emit('error', new Error('it crashed'));
+  const reports = shell.callsTo('page.send').filter(([channel]) => channel === 'windows-ptt-unavailable');
+  expect(reports.map(([, report]) => report)).toEqual([
+    { reason: 'binary_not_found', message: 'Push-to-Talk native listener not available' },
+    { reason: 'error', message: 'it crashed' },
+  ]);
 });

@@ -1,9 +1,10 @@
+import { sendEvent } from '../bridge/sendEvent.ts';
 import type { ShellWindow } from '../shell/contract.ts';
 import { oncePageEnds } from '../windows/oncePageEnds.ts';
-import type { ListeningModeResult } from './common/hotkeyChannels.ts';
+import { hotkeyChannels, type ListeningModeResult } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import type { KeyListener } from './keyListener.ts';
+import { CAPTURE, type KeyListener } from './keyListener.ts';
 
 interface World {
   hotkeyManager: HotkeyManager;
@@ -14,11 +15,18 @@ interface World {
 /** While a page catches a new hotkey, all keys reach it, and none starts a dictation. */
 export class HotkeyCapture {
   readonly #world: World;
-  /** Gives the page's window back as it was; set while a page captures. */
-  #letGo: (() => void) | undefined;
+  /** The window whose page captures, if one does, and what gives it back as it was. */
+  #capturing: { window: ShellWindow; letGo(): void } | undefined;
 
   constructor(world: World) {
     this.#world = world;
+    const { onWindowsHotkeyCaptured, onWindowsHotkeyCaptureCancelled } = hotkeyChannels;
+    world.listener.on('capture', (hotkey) =>
+      sendEvent(this.#capturing?.window, onWindowsHotkeyCaptured, hotkey),
+    );
+    world.listener.on('capture-cancel', () =>
+      sendEvent(this.#capturing?.window, onWindowsHotkeyCaptureCancelled),
+    );
   }
 
   async setListeningMode(
@@ -26,16 +34,23 @@ export class HotkeyCapture {
     newHotkey: string | null,
     window: ShellWindow,
   ): Promise<ListeningModeResult> {
-    if (enabled === Boolean(this.#letGo)) return { success: true, skipped: true };
-    await (enabled ? this.#begin(window) : this.#end(newHotkey));
+    const { listener } = this.#world;
+    if (enabled === Boolean(this.#capturing)) {
+      if (!enabled || !listener.startCapture) return { success: true, skipped: true };
+      const isReady = listener.serves(CAPTURE);
+      return { success: isReady, nativeReady: isReady, skipped: true };
+    }
+    if (enabled) return this.#begin(window);
+    await this.#end(newHotkey);
     return { success: true, nativeReady: true };
   }
 
-  #begin(window: ShellWindow): Promise<void> {
+  async #begin(window: ShellWindow): Promise<ListeningModeResult> {
     const { commands, listener, hotkeyManager } = this.#world;
     commands.pushToTalk.release(); // nobody will tell of it any more
     commands.isListeningMode = true;
     listener.stop();
+    const catching = listener.startCapture?.();
 
     const stopWatching = oncePageEnds(window, () => void this.#end(null));
     const isOverlay = !window.isFocusable();
@@ -43,17 +58,20 @@ export class HotkeyCapture {
       window.setFocusable(true);
       window.focus();
     }
-    this.#letGo = () => {
+    const letGo = () => {
       stopWatching();
       if (isOverlay && !window.isDestroyed()) window.setFocusable(false);
     };
-    return hotkeyManager.suspend();
+    this.#capturing = { window, letGo };
+    await hotkeyManager.suspend();
+    const { success, reason } = (await catching) ?? { success: true };
+    return { success, nativeReady: success, ...(reason && { error: reason }) };
   }
 
   #end(newHotkey: string | null): Promise<void> {
     const { commands, hotkeyManager } = this.#world;
-    this.#letGo?.();
-    this.#letGo = undefined;
+    this.#capturing?.letGo();
+    this.#capturing = undefined;
     commands.isListeningMode = false;
     return hotkeyManager.resume(newHotkey, commands.createHotkeyCallback());
   }

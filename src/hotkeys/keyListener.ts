@@ -9,7 +9,13 @@ export interface KeyListenerEvents {
   unavailable: [error: Error];
   /** At most once for each start. */
   error: [error: Error];
+  /** While it catches a new hotkey. */
+  capture: [hotkey: string];
+  'capture-cancel': [];
 }
+
+/** What a listener that catches a new hotkey serves in place of one. */
+export const CAPTURE = '__capture__';
 
 /** Tells when one hotkey is pressed and released, whichever application has the focus. Each system has its own. */
 export interface KeyListener extends EventEmitter<KeyListenerEvents> {
@@ -19,4 +25,6 @@ export interface KeyListener extends EventEmitter<KeyListenerEvents> {
   /** Watches this hotkey in place of another; changes nothing when it does already. */
   start(hotkey: string): void;
   stop(): void;
+  /** Catches the next hotkey in place of watching one, where pages don't get all keys. */
+  startCapture?(): Promise<{ success: boolean; reason?: string }>;
 }

@@ -17,6 +17,7 @@ interface World {
   hotkeyManager: HotkeyManager;
   listener: KeyListener;
   commands: DictationCommands;
+  platform: NodeJS.Platform;
 }
 
 /** Lets the key listener serve the dictation hotkey whenever the desktop's own shortcut isn't enough. */
@@ -26,7 +27,7 @@ export class KeyListenerWiring {
 
   constructor(world: World) {
     this.#world = world;
-    const { panel, settings, hotkeyManager, listener, commands } = world;
+    const { panel, settings, hotkeyManager, listener, commands, platform } = world;
 
     listener.on('key-down', () => {
       if (settings.getActivationMode() === 'push') commands.pushToTalk.press();
@@ -38,13 +39,18 @@ export class KeyListenerWiring {
       sendEvent(panel.window ?? undefined, hotkeyChannels.onLinuxPttPermissionDenied);
       this.#tellWhyItFails(i18nMain.t('hotkey.listener.noPermission'));
     });
-    for (const failure of ['error', 'unavailable'] as const) {
-      listener.on(failure, (error) => {
-        debugLogger.warn('No key listener', { failure, error }, 'hotkey');
-        commands.pushToTalk.release(); // nobody will tell of it any more
-        this.#tellWhyItFails(i18nMain.t('windows.pttUnavailable'));
-      });
-    }
+    const unavailable = () => i18nMain.t('windows.pttUnavailable');
+    const fail = (reason: 'error' | 'binary_not_found', message: string) => {
+      debugLogger.warn('No key listener', { reason, message }, 'hotkey');
+      commands.pushToTalk.release(); // nobody will tell of it any more
+      if (platform === 'win32') {
+        const { onWindowsPushToTalkUnavailable } = hotkeyChannels;
+        sendEvent(panel.window ?? undefined, onWindowsPushToTalkUnavailable, { reason, message });
+      }
+      this.#tellWhyItFails(unavailable());
+    };
+    listener.on('error', (error) => fail('error', error.message));
+    listener.on('unavailable', () => fail('binary_not_found', unavailable()));
 
     hotkeyManager.on('hotkey-changed', () => this.follow());
   }

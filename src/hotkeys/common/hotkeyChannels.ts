@@ -1,4 +1,4 @@
-import { event, notice, request, signal } from '../../bridge/channels.ts';
+import { event, eventFirst, notice, request, signal } from '../../bridge/channels.ts';
 
 export interface HotkeySuccess {
   success: true;
@@ -78,6 +78,12 @@ export const hotkeyChannels = {
   ),
   onSettingUpdated: event<{ key: string; value: unknown }>('setting-updated'),
   onLinuxPttPermissionDenied: signal('linux-ptt-permission-denied'),
+  onWindowsPushToTalkUnavailable: eventFirst<{ reason: 'error' | 'binary_not_found'; message: string }>(
+    'windows-ptt-unavailable',
+  ),
+  /** Windows gives some keys to no page; there the key listener catches the new hotkey. */
+  onWindowsHotkeyCaptured: event<string>('windows-hotkey-captured'),
+  onWindowsHotkeyCaptureCancelled: signal('windows-hotkey-capture-cancelled'),
   /** Only macOS tells of this key, and never the page itself. */
   onGlobeKeyPressed: signal('globe-key-pressed'),
   onGlobeKeyReleased: signal('globe-key-released'),
