@@ -45,7 +45,10 @@ export class ControlPanel {
   async createControlPanelWindow(): Promise<void> {
     if (!this.window) return this.#create();
     if (this.window.isMinimized()) this.window.restore();
-    if (this.window.page.isCrashed) this.window.page.reload();
+    if (this.window.page.isCrashed) {
+      debugLogger.error('Control panel crashed, reloading on show', undefined, 'window');
+      this.window.page.reload();
+    }
     this.window.show();
     this.window.focus();
   }
@@ -74,7 +77,11 @@ export class ControlPanel {
     });
     window.page.on('loaded', () => this.setTitle());
     window.page.on('load-failed', reveal);
-    this.#pages.keep(window, 'Control panel', 1000);
+    this.#pages.keep(window, {
+      name: 'Control panel',
+      goneMessage: 'Control panel renderer process gone',
+      reloadAfterMs: 1000,
+    });
     this.setMenu();
     await window.page.load({ panel: 'true' });
   }

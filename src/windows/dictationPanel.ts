@@ -51,7 +51,11 @@ export class DictationPanel {
       this.setTitle();
       this.enforceMainWindowOnTop();
     });
-    this.#pages.keep(window, 'Dictation panel', 500);
+    this.#pages.keep(window, {
+      name: 'Dictation panel',
+      goneMessage: 'Dictation overlay renderer process gone',
+      reloadAfterMs: 500,
+    });
     await window.page.load();
   }
 

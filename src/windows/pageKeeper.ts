@@ -3,6 +3,14 @@ import { i18nMain } from '../base/i18nMain.ts';
 import { isAllowedAppNavigation, isSafeExternalUrl } from '../base/urlPolicy.ts';
 import type { PageEvents, Shell, ShellWindow } from '../shell/contract.ts';
 
+interface KeptPage {
+  /** For people who read that it can't be loaded. */
+  name: string;
+  /** For the log. */
+  goneMessage: string;
+  reloadAfterMs: number;
+}
+
 /** Keeps every window on the application's own page: links go to the browser, a page that died comes back. */
 export class PageKeeper {
   readonly #shell: Shell;
@@ -14,8 +22,7 @@ export class PageKeeper {
     this.#env = env;
   }
 
-  /** The name is for people who read the log or a failure's dialog. */
-  keep(window: ShellWindow, name: string, reloadAfterMs: number): void {
+  keep(window: ShellWindow, { name, goneMessage, reloadAfterMs }: KeptPage): void {
     const { page } = window;
     page.on('navigating', (navigation) => {
       if (isAllowedAppNavigation(navigation.address)) return;
@@ -25,7 +32,7 @@ export class PageKeeper {
     page.on('window-refused', (address) => void this.openExternalUrl(address));
     page.on('load-failed', (failure) => this.showLoadFailureDialog(name, failure));
     page.on('gone', (end) => {
-      debugLogger.error(`${name}: page process gone`, end, 'window');
+      debugLogger.error(goneMessage, end, 'window');
       setTimeout(() => {
         if (!window.isDestroyed() && page.isCrashed) page.reload();
       }, reloadAfterMs);

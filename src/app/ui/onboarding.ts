@@ -17,21 +17,21 @@ export async function shouldShowOnboarding(): Promise<boolean> {
   const { missing, ...permissions } = await checkStartupPermissions(platform);
   if (missing) resetOnboardingCompletion();
 
-  const isDue = !completed || missing !== undefined;
   const reason = completed ? 'completed' : legacyCompleted ? 'missing-quastel-completion' : 'not-completed';
-  await logger.info(
-    isDue ? 'Onboarding required' : 'Onboarding skipped',
-    {
-      key: ONBOARDING_COMPLETED_KEY,
-      completed,
-      legacyCompleted,
-      platform,
-      ...permissions,
-      reason: missing ?? reason,
-    },
-    'onboarding',
-  );
-  return isDue;
+  const report = {
+    key: ONBOARDING_COMPLETED_KEY,
+    completed,
+    legacyCompleted,
+    platform,
+    ...permissions,
+    reason: missing ?? reason,
+  };
+  if (completed && missing) {
+    await logger.warn('Onboarding required because permissions are missing', report, 'onboarding');
+  } else {
+    await logger.info(completed ? 'Onboarding skipped' : 'Onboarding required', report, 'onboarding');
+  }
+  return !completed || missing !== undefined;
 }
 
 /** macOS may withdraw at any time what it once allowed. Elsewhere there is nothing to ask. */
