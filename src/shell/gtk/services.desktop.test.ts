@@ -230,7 +230,7 @@ describe('on a Linux desktop', () => {
     const { shell, desktop } = stage;
     const seen: string[] = [];
     const menu: MenuItem[] = [{ kind: 'action', label: 'Quit_now', run: () => seen.push('quit') }];
-    (await shell.createTray({ icon: ICON, tooltip: 'Gone', menu: [] })).destroy();
+    (await shell.createTray({ icon: 'missing.png', tooltip: 'Gone', menu: [] })).destroy();
     const tray = await shell.createTray({ icon: ICON, tooltip: 'Vorlen', menu });
     tray.on('clicked', () => seen.push('clicked'));
     expect(tray.isVisibleToPeople()).toBe(false);

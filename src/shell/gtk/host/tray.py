@@ -127,7 +127,7 @@ def _menu_server():
 
 def _pixels(file):
     """As the tray wants it: width, height, and four bytes for each pixel, alpha first."""
-    image = GdkPixbuf.Pixbuf.new_from_file_at_scale(file, ICON_SIZE, ICON_SIZE, True).add_alpha(False, 0, 0, 0)
+    image = _picture(file).add_alpha(False, 0, 0, 0)
     width, height, row = image.get_width(), image.get_height(), image.get_rowstride()
     source = image.get_pixels()
     rgba = b''.join(source[y * row : y * row + width * 4] for y in range(height))
@@ -135,6 +135,17 @@ def _pixels(file):
     for place, channel in enumerate((3, 0, 1, 2)):
         argb[place::4] = rgba[channel::4]
     return (width, height, bytes(argb))
+
+
+def _picture(file):
+    """A black square if need be: to a hidden window some way must lead back."""
+    try:
+        return GdkPixbuf.Pixbuf.new_from_file_at_scale(file, ICON_SIZE, ICON_SIZE, True)
+    except GLib.Error as error:
+        log('error', 'Failed to load tray icon', reason=error.message)
+        square = GdkPixbuf.Pixbuf.new(GdkPixbuf.Colorspace.RGB, False, 8, 16, 16)
+        square.fill(0x000000FF)
+        return square
 
 
 def _fill(parent, entries):
