@@ -13,6 +13,8 @@ export type SavedClipboard =
 const TOOL_LIMIT_MS = 200;
 const WL_COPY_LIMIT_MS = 50;
 const READ_LIMIT_MS = 1000;
+/** A large picture takes its time, above all on a busy machine. */
+const CONTENT_LIMIT_MS = 5000;
 /** A page or an application can be busy for as long before it pastes. */
 const PASTE_LIMIT_MS = 3000;
 
@@ -94,12 +96,12 @@ export class ClipboardContent {
     return wasRead || (await ifItAnswers(this.readText())) === text;
   }
 
-  save(): Promise<SavedClipboard | undefined> {
-    return ifItAnswers(this.#read());
+  async save(): Promise<SavedClipboard | undefined> {
+    const formats = await ifItAnswers(this.#clipboard.formats());
+    return formats && ifItAnswers(this.#read(formats), CONTENT_LIMIT_MS);
   }
 
-  async #read(): Promise<SavedClipboard> {
-    const formats = await this.#clipboard.formats();
+  async #read(formats: string[]): Promise<SavedClipboard> {
     if (formats.some((format) => format.startsWith('image/'))) {
       return { type: 'image', data: (await this.#clipboard.readImage()) ?? new Uint8Array() };
     }
