@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -50,5 +50,10 @@ test('one that was killed leaves no lock behind', async () => {
   expect(await next()).toBe('first');
   child.kill('SIGKILL');
   await once(child, 'exit');
+  expect(await start().next()).toBe('first');
+});
+
+test('where no lock can be kept the application starts all the same', async () => {
+  writeFileSync(join(folder, '../../..'), 'a file is in the way');
   expect(await start().next()).toBe('first');
 });

@@ -2,6 +2,7 @@ import { mkdirSync, openSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { debugLogger } from '../../base/debugLogger.ts';
 
 /**
  * One running application for each folder. The lock is SQLite's on a small file: the system takes it back when the
@@ -9,6 +10,16 @@ import { DatabaseSync } from 'node:sqlite';
  * it only carries the news of a later start to the one that holds the lock.
  */
 export async function takeInstanceLock(folder: string, onSecondStart: () => void): Promise<boolean> {
+  try {
+    return await lockFolder(folder, onSecondStart);
+  } catch (error) {
+    // On a disk that can't be written to, two applications are better than none.
+    debugLogger.warn('Later starts will not find this one', { error }, 'startup');
+    return true;
+  }
+}
+
+async function lockFolder(folder: string, onSecondStart: () => void): Promise<boolean> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   // The path of a socket may have 107 characters at most; this one always has fewer.
   const socket = `/proc/self/fd/${openSync(folder, 'r')}/instance.socket`;
@@ -31,7 +42,7 @@ const held: DatabaseSync[] = [];
 function lockFile(path: string): boolean {
   const lock = new DatabaseSync(path);
   try {
-    lock.exec('BEGIN EXCLUSIVE');
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE'); // without a journal it needs no room on the disk
   } catch (error) {
     lock.close();
     if ((error as { errcode?: number }).errcode === 5) return false; // busy
