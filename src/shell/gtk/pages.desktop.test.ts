@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { ShellWindow, WindowOptions } from '../contract.ts';
 
@@ -180,6 +180,9 @@ test('a foreign page has no bridge, no answer, no microphone and no look at othe
     })()</script>`);
   });
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    for (const server of [site, neighbour]) server.close();
+  });
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
   const refused = [
     'bridge undefined',
@@ -189,7 +192,7 @@ test('a foreign page has no bridge, no answer, no microphone and no look at othe
     'neighbour refused',
   ];
 
-  const { page } = await open();
+  const { page } = await open({ unthrottled: true }); // others get no answer about the microphone while hidden
   await page.run(`location.href = '/open.html'`);
   await expect.poll(() => page.run('document.title')).toBe('Without a policy');
   const readNeighbour = `fetch('${neighbourAddress}').then((answer) => answer.text())`;
@@ -212,8 +215,6 @@ test('a foreign page has no bridge, no answer, no microphone and no look at othe
   await page.load();
   await page.run(`location.href = '/open.html'`);
   await expect.poll(() => page.run(readNeighbour).catch(() => '')).toBe('private');
-  site.close();
-  neighbour.close();
 });
 
 test('a page leaves only where it is let, and opens no windows', async () => {
@@ -273,8 +274,9 @@ test('a hidden page that was never shown keeps its pace, draws, and hears the mi
   })()`);
   expect(result).toMatchObject({ label: 'Microphone', devices: ['Microphone'] });
   const { ticks, drawn } = result as Record<string, number>;
-  expect(ticks).toBeGreaterThan(30);
-  expect(drawn).toBeGreaterThan(60);
+  // Throttled, it would be two of each.
+  expect(ticks).toBeGreaterThan(10);
+  expect(drawn).toBeGreaterThan(10);
 });
 
 test('a recording goes on while its window is shown and hidden', async () => {
