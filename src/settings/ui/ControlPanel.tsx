@@ -77,24 +77,24 @@ function EngineStatus() {
   );
 }
 
-const pageZoom = () => outerWidth / innerWidth;
-
 /** Keeps the window as large as what it shows, also when its user enlarges that. */
 function useWindowFit(content: RefObject<HTMLElement | null>) {
   useEffect(() => {
     const element = content.current;
     if (!element) return;
-    let zoom = pageZoom();
+    let zoom = 1;
     const fitWindow = () => {
       const { height } = element.getBoundingClientRect();
       void globalThis.bridge?.resizeControlPanelToContent(height * zoom, WIDTH * zoom);
     };
     const followZoom = () => {
-      const now = pageZoom();
-      if (Math.abs(now / zoom - 1) < 0.05) return; // rounded pixels
+      const now = outerWidth / innerWidth;
+      const isWindowChanging = Math.abs(now - outerHeight / innerHeight) > 0.1;
+      if (isWindowChanging || Math.abs(now / zoom - 1) < 0.05) return;
       zoom = now;
       fitWindow();
     };
+    followZoom();
     const observer = new ResizeObserver(fitWindow);
     observer.observe(element);
     addEventListener('resize', followZoom);
