@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { ShellWindow, WindowOptions } from '../contract.ts';
@@ -151,7 +152,11 @@ test.each([
   expect(window.getBounds()).toEqual({ x: 420, y: 310, width: 200, height: 100 });
 
   window.setBounds({ x: 310, y: 220, width: 50, height: 120 });
-  expect(window.getBounds()).toEqual({ x: 310, y: 220, width: 150, height: 120 });
+  const said = new Set<string>();
+  for (const end = Date.now() + 500; Date.now() < end; await setTimeout(1)) {
+    said.add(Object.values(window.getBounds()).join(' '));
+  }
+  expect([...said]).toEqual(['310 220 150 120']);
   await expect.poll(look).toEqual([150, 120]);
   await expect.poll(() => desktop.pixel(450, 330)).toBe('#ff0000');
   expect(window.getBounds()).toEqual({ x: 310, y: 220, width: 150, height: 120 });

@@ -86,8 +86,10 @@ class Window(Gtk.Window):
         self.bounds_order = bounds.pop('order')
         self.bounds = bounds
         self._hint_size()
-        self.resize(bounds['width'], bounds['height'])
-        self.move(bounds['x'], bounds['y'])
+        place, size = (bounds['x'], bounds['y']), (bounds['width'], bounds['height'])
+        self.get_window().move_resize(*place, *size)  # GTK's own two steps would be seen, and told, one by one
+        self.resize(*size)
+        self.move(*place)
 
     def set_minimum(self, size):
         self.minimum = (size['width'], size['height'])
@@ -109,6 +111,7 @@ class Window(Gtk.Window):
         # As if a person had placed it: window managers find a place of their own for others.
         hints = Gdk.WindowHints.MIN_SIZE | Gdk.WindowHints.MAX_SIZE | Gdk.WindowHints.USER_POS
         self.set_geometry_hints(None, geometry, hints)
+        self.get_window().set_geometry_hints(geometry, hints)
 
     def set_unmanaged(self, unmanaged):
         """The window manager doesn't touch such a window: it lies above all others and never gets the focus."""
