@@ -55,12 +55,15 @@ export async function quitVorlen(desktop: Desktop): Promise<void> {
 /** What people chose in an earlier run of the application, as its pages remember it. */
 export async function rememberSetting(desktop: Desktop, key: string, value: string): Promise<void> {
   const shell = createGtkShell({ pages: path.join(appFolder, 'dist/pages'), environment: desktop.env });
-  shell.app.setUserDataFolder(path.join(desktop.home, '.config/Vorlen-development'));
-  await shell.app.start();
-  const { page } = shell.windows.create({ width: 1, height: 1, show: false });
-  await page.load();
-  await page.run(`localStorage.setItem(${JSON.stringify(key)}, ${JSON.stringify(value)})`);
-  shell.disconnect();
+  try {
+    shell.app.setUserDataFolder(path.join(desktop.home, '.config/Vorlen-development'));
+    await shell.app.start();
+    const { page } = shell.windows.create({ width: 1, height: 1, show: false });
+    await page.load();
+    await page.run(`localStorage.setItem(${JSON.stringify(key)}, ${JSON.stringify(value)})`);
+  } finally {
+    shell.disconnect();
+  }
 }
 
 /** Tells whether the capsule is on the screen, by comparing its place with how it looks now. */

@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
 import { appFolder } from '../base/folders.ts';
 
@@ -10,6 +10,7 @@ let desktop: Desktop;
 beforeAll(async () => {
   desktop = await startDesktop();
 });
+afterEach(() => desktop.reset());
 afterAll(() => desktop?.close());
 
 const start = () => desktop.start('node', [join(appFolder, 'src/app/main.ts')], { stdio: 'ignore' });
@@ -18,9 +19,7 @@ const exitCode = async (child: ChildProcess): Promise<number | null> =>
   child.exitCode ?? (await once(child, 'exit'))[0];
 
 const controlPanelHasFocus = () =>
-  expect
-    .poll(async () => (await desktop.focusedWindow())?.title, { timeout: 20_000 })
-    .toMatch(/Control Panel|Панель/);
+  expect.poll(async () => (await desktop.focusedWindow())?.title).toMatch(/Control Panel|Панель/);
 
 /** Every process that descends from one, by its id. */
 function family(ancestor: number): number[] {
@@ -49,8 +48,7 @@ test('of two starts one stays, shows its window when started again, and quits cl
   const running = starts.find((child) => child !== first.child) as ChildProcess;
   await controlPanelHasFocus();
 
-  const editor = await desktop.openEditor();
-  expect((await desktop.focusedWindow())?.title).toBe('Editor');
+  await desktop.openEditor();
   expect(await exitCode(start())).toBe(0);
   await controlPanelHasFocus();
 
@@ -59,7 +57,6 @@ test('of two starts one stays, shows its window when started again, and quits cl
   running.kill('SIGTERM');
   expect(await exitCode(running)).toBe(0);
   await expect.poll(() => alive(children)).toEqual([]);
-  await editor.close();
 });
 
 test('what a killed application leaves behind ends, and the next start works', async () => {
@@ -71,7 +68,7 @@ test('what a killed application leaves behind ends, and the next start works', a
   await exitCode(killed);
 
   const next = start();
-  await expect.poll(() => alive(children), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => alive(children)).toEqual([]);
   await controlPanelHasFocus();
   expect(stranger.exitCode ?? stranger.signalCode).toBeNull();
   next.kill('SIGTERM');

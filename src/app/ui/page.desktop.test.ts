@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
 import { pageScript } from '../../bridge/pageScript.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
@@ -42,6 +42,11 @@ beforeAll(async () => {
   await shell.app.start();
 });
 
+afterEach(() => {
+  for (const window of shell.windows.all()) window.destroy();
+  shell.app.setTheme('system');
+  asked.length = 0;
+});
 afterAll(async () => {
   shell?.disconnect();
   await desktop?.close();
@@ -63,7 +68,7 @@ test('two windows of the one page show their own views and agree on the settings
   await expect.poll(text).toContain('Загружаем модель распознавания: 43 %');
   expect(await overlay.page.run('document.body.innerText')).toBe('');
   await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
-  expect(asked).toContainEqual(['resize-control-panel-to-content', 360, 500]);
+  await expect.poll(() => asked).toContainEqual(['resize-control-panel-to-content', 360, 500]);
 
   sendEvent(controlPanel, sidecarStatusChannels.onCorvenaSidecarStatus, {
     ...engine,
@@ -98,9 +103,9 @@ test('a page reaches a transcription server of the own network, which knows noth
   });
   // Any address but those that everyone calls local.
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.2', resolve));
+  onTestFinished(() => void server.close());
   const address = `http://127.0.0.2:${(server.address() as AddressInfo).port}/v1/audio/transcriptions`;
   const { page } = await open();
   const answer = `fetch('${address}', { method: 'POST', body: new FormData() }).then((reply) => reply.json())`;
   expect(await page.run(answer)).toEqual({ text: 'hello' });
-  server.close();
 });

@@ -11,14 +11,14 @@ const PAGE = '<!doctype html><title>Page</title><body style="background: #ff0000
 let stage: TestShell;
 afterEach(() => stage?.close());
 
-const openStage = async () => {
-  stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600, heartbeat: 1000 });
+const openStage = async (heartbeat?: number) => {
+  stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600, heartbeat });
   return stage;
 };
 const hosts = () => stage.processes('\0-m\0host\0');
 
 test('windows outlive a host that dies, and one that hangs', async () => {
-  const { shell, desktop } = await openStage();
+  const { shell, desktop } = await openStage(2000);
   const window = shell.windows.create({ ...{ x: 100, y: 100, width: 200, height: 100 }, frame: false });
   const hidden = shell.windows.create({ width: 200, height: 100, show: false, title: 'Hidden' });
   await Promise.all([window.page.load({ view: 'a' }), hidden.page.load()]);
@@ -72,12 +72,15 @@ test('what pages keep outlives the application, however it ends', async () => {
   shell.disconnect();
 
   const again = createGtkShell({ pages: folder, environment: desktop.env });
-  again.app.setUserDataFolder(shell.app.getFolder('userData'));
-  await again.app.start();
-  const next = again.windows.create({ width: 200, height: 100 });
-  await next.page.load();
-  expect(await next.page.run(`localStorage.getItem('language')`)).toBe('ru');
-  again.disconnect();
+  try {
+    again.app.setUserDataFolder(shell.app.getFolder('userData'));
+    await again.app.start();
+    const next = again.windows.create({ width: 200, height: 100 });
+    await next.page.load();
+    expect(await next.page.run(`localStorage.getItem('language')`)).toBe('ru');
+  } finally {
+    again.disconnect();
+  }
 });
 
 /** An application of its own, because this one's process has to live on. */

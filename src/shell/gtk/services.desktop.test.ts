@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { type ChildProcess, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -16,15 +16,17 @@ serviceCases(async ({ hasKeyring }) => {
     const options = { env: desktop.env, input: 'password' };
     execFileSync('gnome-keyring-daemon', ['--unlock', '--components=secrets', '--daemonize'], options);
   }
+  let person: ChildProcess | undefined;
   return {
     shell,
     press: desktop.keys.tap,
     // A program of its own, because some dialogs hold this process. It goes on until the dialog is gone, or a key
     // that came too early would hold it for ever.
     answerDialog: (title, key) => {
+      person?.kill();
       const search = (option = '') => `xdotool search ${option} --onlyvisible --name '^${title}$'`;
       const answer = `while ${search()} windowactivate --sync; do xdotool key ${key}; sleep 1; done`;
-      desktop.start('/bin/sh', ['-c', `${search('--sync')}; ${answer}`], { stdio: 'ignore' });
+      person = desktop.start('/bin/sh', ['-c', `${search('--sync')}; ${answer}`], { stdio: 'ignore' });
     },
     close,
   };

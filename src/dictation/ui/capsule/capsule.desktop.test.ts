@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Capsule, openCapsules } from '../../../../test/capsule/openCapsules.ts';
 import type { Stretch } from '../../../../test/capsule/stage.tsx';
 
@@ -9,8 +9,11 @@ let stage: Awaited<ReturnType<typeof openCapsules>>;
 let capsule: Capsule;
 beforeAll(async () => {
   stage = await openCapsules({ width: 400, height: 300 });
+});
+beforeEach(async () => {
   capsule = await stage.open(PLACE.x, PLACE.y, WHITE);
 });
+afterEach(() => stage.reset());
 afterAll(() => stage?.close());
 
 const look = (x: number, y: number) => stage.desktop.pixel(PLACE.x + x, PLACE.y + y);
@@ -83,7 +86,6 @@ test('goes on after its context was lost in the middle of a dictation', async ()
 });
 
 test('draws once a phase to people who want less motion, and nothing when it is gone', async () => {
-  await capsule.run('hide');
   await capsule.page.run('void (globalThis.matchMedia = () => ({ matches: true }))');
   const frames = await capsule.run('countFrames');
   await capsule.run('show', { phase: 'listening', audioLevel: 1 });
