@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -14,7 +14,12 @@ beforeAll(async () => {
   stage = await openTestShell({ 'index.html': '<textarea autofocus></textarea>' });
   clipboardManager = new ClipboardManager(stage.shell.clipboard, stage.desktop.env);
 });
-afterAll(() => stage.close());
+beforeEach(() => stage.shell.clipboard.write({ text: COPIED }));
+afterEach(() => stage.reset());
+afterAll(() => stage?.close());
+
+/** Before each paste it is on the clipboard. */
+const COPIED = 'copied before';
 
 const texts: [string, string][] = [
   ['Russian text and emoji', 'Съешь ещё этих мягких французских булок 🥐🇷🇺'],
@@ -25,7 +30,12 @@ const texts: [string, string][] = [
 
 interface Target {
   text(): Promise<string>;
-  close(): void;
+}
+
+/** The target has exactly this text, and the clipboard what it had before. */
+async function expectPasted(target: Target, text: string) {
+  await expect.poll(target.text).toBe(text);
+  await expect.poll(() => stage.shell.clipboard.readText()).toBe(COPIED);
 }
 
 const targets = {
@@ -35,13 +45,11 @@ const targets = {
     const typed = join(desktop.home, 'typed');
     // Without `raw` the terminal keeps lines of over 4096 bytes to itself.
     const shellCommand = `stty raw -echo; echo ready > ${typed}; exec cat > ${typed}`;
-    const terminal = desktop.start('xterm', ['-u8', '-title', 'Terminal', '-e', 'sh', '-c', shellCommand]);
+    rmSync(typed, { force: true });
+    desktop.start('xterm', ['-u8', '-title', 'Terminal', '-e', 'sh', '-c', shellCommand]);
     await expect.poll(async () => (await desktop.focusedWindow())?.title).toBe('Terminal');
     await expect.poll(() => readFileSync(typed, 'utf8')).toBe('');
-    return {
-      text: async () => readFileSync(typed, 'utf8').replaceAll('\r', '\n'),
-      close: () => terminal.kill(),
-    };
+    return { text: async () => readFileSync(typed, 'utf8').replaceAll('\r', '\n') };
   },
   "a browser's text field": async () => {
     const window = stage.shell.windows.create({ width: 600, height: 400, title: 'Browser' });
@@ -52,7 +60,6 @@ const targets = {
     return {
       run: (script: string) => window.page.run(script),
       text: async () => `${await window.page.run('document.querySelector("textarea").value')}`,
-      close: () => window.destroy(),
     };
   },
 } satisfies Record<string, () => Promise<Target>>;
@@ -64,22 +71,16 @@ test('two pastes at once arrive in order, and a picture is on the clipboard agai
   const editor = await desktop.openEditor();
   await Promise.all([clipboardManager.pasteText('раз, '), clipboardManager.pasteText('два')]);
   await expect.poll(editor.text).toBe('раз, два');
-  await pause(1000);
-  expect(await shell.clipboard.formats()).toContain('image/png');
+  await expect.poll(() => shell.clipboard.formats()).toContain('image/png');
   expect((await shell.clipboard.readImage())?.length).toBeGreaterThan(1000);
-  editor.close();
 });
 
 describe.each(Object.entries(targets))('%s', (_, open) => {
   test.each(texts)('gets %s exactly', async (_, text) => {
     const target = await open();
-    try {
-      await clipboardManager.pasteText(text);
-      await clipboardManager.pasteText('!');
-      await expect.poll(target.text, { timeout: 5000 }).toBe(`${text}!`);
-    } finally {
-      target.close();
-    }
+    await clipboardManager.pasteText(text);
+    await clipboardManager.pasteText('!');
+    await expectPasted(target, `${text}!`);
   });
 });
 
@@ -90,8 +91,7 @@ test.each(['a text editor', "a browser's text field"] as const)(
     await stage.desktop.keys.type('old words');
     await stage.desktop.keys.tap('ctrl+a');
     await clipboardManager.pasteText('new ones');
-    await expect.poll(target.text).toBe('new ones');
-    target.close();
+    await expectPasted(target, 'new ones');
   },
 );
 
@@ -100,26 +100,18 @@ describe('a text arrives', () => {
   beforeEach(async () => {
     editor = await stage.desktop.openEditor('Target');
   });
-  afterEach(async () => {
-    editor.close();
-    await pause(300); // until the clipboard is put back, or it would be amid the next test
-  });
-
-  const setLayout = (...args: string[]) => execFileSync('setxkbmap', args, { env: stage.desktop.env });
 
   test('with a Russian keyboard, which has no "v"', async () => {
-    setLayout('ru');
+    await stage.desktop.setLayout('ru');
     await clipboardManager.pasteText('текст');
-    await expect.poll(editor.text).toBe('текст');
-    setLayout('us');
+    await expectPasted(editor, 'текст');
   });
 
   test('with a second layout in use, which has the "v" elsewhere', async () => {
-    setLayout('us,us', '-variant', ',dvorak', '-option', 'grp:menu_toggle');
+    await stage.desktop.setLayout('us,us', '-variant', ',dvorak', '-option', 'grp:menu_toggle');
     await stage.desktop.keys.tap('ISO_Next_Group');
     await clipboardManager.pasteText('text');
-    await expect.poll(editor.text).toBe('text');
-    setLayout('us', '-option', '');
+    await expectPasted(editor, 'text');
   });
 
   test('while keys are held', async () => {
@@ -127,34 +119,26 @@ describe('a text arrives', () => {
     await keys.down('Shift_L');
     await keys.down('Super_L');
     await clipboardManager.pasteText('text');
-    await expect.poll(editor.text).toBe('text');
-    await keys.up('Super_L');
-    await keys.up('Shift_L');
+    await expectPasted(editor, 'text');
   });
 
   const signal = (name: string) => stage.processes('Target').map((id) => process.kill(id, name));
 
   test('in a busy application, which reads the clipboard long after a clipboard manager has', async () => {
-    const { clipboard } = stage.shell;
-    await clipboard.write({ text: 'something else' });
     signal('SIGSTOP');
     await clipboardManager.pasteText('text');
     execFileSync('xclip', ['-o', '-selection', 'clipboard'], { env: stage.desktop.env });
     await pause(1500);
     signal('SIGCONT');
-    await expect.poll(editor.text).toBe('text');
-    await expect.poll(() => clipboard.readText()).toBe('something else');
+    await expectPasted(editor, 'text');
   });
 
   test('in a page that is busy when the keys come', async () => {
-    await stage.shell.clipboard.write({ text: 'something else' });
     const page = await targets["a browser's text field"]();
     const workAtEachKey = '() => { for (const end = Date.now() + 700; Date.now() < end; ); }';
     await page.run(`addEventListener("keydown", ${workAtEachKey})`);
     await clipboardManager.pasteText('text');
-    await expect.poll(page.text).toBe('text');
-    await expect.poll(() => stage.shell.clipboard.readText()).toBe('something else');
-    page.close();
+    await expectPasted(page, 'text');
   });
 
   test('although the program that was copied from hangs', async () => {
@@ -163,6 +147,5 @@ describe('a text arrives', () => {
     owner.kill('SIGSTOP');
     await clipboardManager.pasteText('text');
     await expect.poll(editor.text).toBe('text');
-    owner.kill('SIGKILL');
   });
 });
