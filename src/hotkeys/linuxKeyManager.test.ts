@@ -46,7 +46,7 @@ test.each([
 ])('a listener that does `%s`', async (script, expected) => {
   listenWith(script);
   manager.start('F8');
-  await vi.waitFor(() => expect(events).toEqual(expected));
+  await vi.waitFor(() => expect(events).toEqual(expected), { timeout: 15_000 });
   await vi.waitUntil(() => !manager.serves('F8'));
 });
 

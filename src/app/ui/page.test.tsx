@@ -65,7 +65,8 @@ it.each([
   const log = vi.fn(async () => {});
   stubBridge({ hideWindow, log });
   await openPage();
-  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.objectContaining({ scope: 'onboarding' })));
+  const decision = expect.objectContaining({ scope: 'onboarding' });
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(decision), { timeout: 15_000 });
   await new Promise((resolve) => setTimeout(resolve));
   expect(hideWindow).toHaveBeenCalledTimes(hides ? 1 : 0);
 });

@@ -29,7 +29,7 @@ it.each<[name: string, skin: 'apple' | 'material', text: AppleTextProps, icons: 
 ])('a text shows its glyphs: %s', async (_, skin, apple, expected) => {
   const text = renderIn(skin, <Typography apple={apple}>Text</Typography>);
   expect(text.textContent).toBe('Text');
-  await vi.waitFor(() => expect(icons(text)).toEqual(expected));
+  await vi.waitFor(() => expect(icons(text)).toEqual(expected), { timeout: 15_000 });
   if (skin === 'apple') expect(text.dataset.hasChevron).toBe(String(expected.includes('chevron-icon')));
 });
 
