@@ -74,12 +74,14 @@ export default async function dictation() {
   const memoryIdle = memoryOf(family);
   await quitVorlen(desktop);
 
-  const { features, encoder, decoder } = await measureRecognition(SECONDS);
-  const parts = `features ${features.toFixed(1)}, encoder ${encoder.toFixed(1)}, decoder ${decoder.toFixed(1)}`;
+  const cost = await measureRecognition(SECONDS);
+  const parts = (['features', 'encoder', 'decoder'] as const).map(
+    (part) => `${part} ${cost(part).toFixed(1)}`,
+  );
   const notes: Record<string, string> = {
     'key down to the open microphone': `after the prescribed ${MIN_HOLD_DURATION_MS} ms`,
     'key down to the capsule': `after the prescribed ${MIN_HOLD_DURATION_MS} ms`,
-    recognition: `alone: ${parts}`,
+    recognition: `alone: ${parts.join(', ')}`,
     'key up to the text in the editor': 'no prescribed wait in it',
   };
 

@@ -4,15 +4,20 @@ const SECONDS = 25;
 
 /** What the recognition of a long clip costs, and how much of it the model's own runs can't do without. */
 export default async function speech() {
-  const { features, encoder, decoder, rest, whole, floor } = await measureRecognition(SECONDS);
-  const ms = (name: string, value: number) => ({ name: `speech, 25 s clip: ${name}`, value, unit: 'ms' });
+  const cost = await measureRecognition(SECONDS);
+  const figure = (name: string, value: number, unit: string) => ({
+    name: `speech, 25 s clip: ${name}`,
+    value,
+    unit,
+  });
   return [
-    ms('features', features),
-    ms('encoder', encoder),
-    ms('decoder', decoder),
-    ms('the rest (to the worker and back)', rest),
-    ms('whole', whole),
-    ms('floor: the same model runs, bare', floor),
-    { name: 'speech, 25 s clip: whole, part of real time', value: whole / SECONDS / 10, unit: '%' },
+    figure('features', cost('features'), 'ms'),
+    figure('encoder', cost('encoder'), 'ms'),
+    figure('decoder', cost('decoder'), 'ms'),
+    figure('the rest (to the worker and back)', cost('rest'), 'ms'),
+    figure('whole', cost('whole'), 'ms'),
+    figure('floor: the same model runs, bare', cost('floor'), 'ms'),
+    figure('above the floor, part of the whole', 100 * (1 - cost('floor') / cost('whole')), '%'),
+    figure('whole, part of real time', cost('whole') / SECONDS / 10, '%'),
   ];
 }

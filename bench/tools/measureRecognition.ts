@@ -1,4 +1,6 @@
 import { readFileSync } from 'node:fs';
+import { mkdtempDisposable } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { InferenceSession } from 'onnxruntime-node';
 import { OnnxWorkerClient } from '../../src/speech/onnxWorkerClient.ts';
@@ -6,10 +8,8 @@ import { tryDecodeWav } from '../../src/speech/wavReader.ts';
 import { SMALL_MODEL_THREADS } from '../../src/speech/worker/corvena.ts';
 import { openOnnxEncoder } from '../../src/speech/worker/corvenaEncoder.ts';
 import { computeCorvenaFeatures } from '../../src/speech/worker/corvenaFeatures.ts';
-import { loadCorvenaVocab } from '../../src/speech/worker/corvenaVocab.ts';
 import { bytesOf } from '../../src/speech/worker/floatBytes.ts';
 import { onnxRuntime, openSession } from '../../src/speech/worker/runtime.ts';
-import { decodeGreedily } from '../../src/speech/worker/transducer.ts';
 import { median } from './median.ts';
 
 const ROUNDS = 25;
@@ -24,62 +24,57 @@ const paths = {
   aneEncoder: null,
 };
 
+/** `rest` is the way to the worker and back, `floor` the same model runs bare. */
+type Figure = 'features' | 'encoder' | 'decoder' | 'rest' | 'whole' | 'floor';
+
 /** What the recognition of the first seconds of a long recording costs, as medians in milliseconds. */
 export async function measureRecognition(seconds: number) {
   const recording = readFileSync(join(root, 'test/fixtures/speech/samples/12.wav'));
   const samples = tryDecodeWav(recording)?.slice(0, seconds * 16_000);
   if (!samples) throw new Error('the recording can not be read');
 
+  await using folder = await mkdtempDisposable(join(tmpdir(), 'vorlen-bench-'));
   const client = new OnnxWorkerClient();
+  client.attach({ getFolder: () => folder.path });
   await client.request('corvena.load', paths);
+  const features = computeCorvenaFeatures(samples);
   const encoder = await openOnnxEncoder(paths.encoderPath);
   const decoder = await openSession(paths.decoderPath, SMALL_MODEL_THREADS);
   const joiner = await openSession(paths.joinerPath, SMALL_MODEL_THREADS);
-  const { blank } = await loadCorvenaVocab(paths.vocabPath);
 
-  const whole = new Stopwatch();
-  const features = new Stopwatch();
-  const encoding = new Stopwatch();
-  const decoding = new Stopwatch();
-  const bareDecoding = new Stopwatch();
+  const rounds: Record<Figure, number>[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    await whole.time(() => client.request('corvena.transcribe', { pcmBuffer: bytesOf(samples) }));
-    const heard = await features.time(() => computeCorvenaFeatures(samples));
-    const encoded = await encoding.time(() => encoder.encode(heard));
-    const tokens = await decoding.time(() => decodeGreedily(decoder, joiner, encoded, blank));
-    await bareDecoding.time(async () => {
+    const whole = await time(() => client.request('corvena.transcribe', { pcmBuffer: bytesOf(samples) }));
+    const { featureMs, encoderMs, totalMs, tokens, encLen } = lastEntry(folder.path);
+    const floor = await time(async () => {
+      await encoder.encode(features);
       // A decoder run for each token and one before the first; a joiner run for each token and each frame.
-      await runBare(decoder, tokens.length + 1);
-      await runBare(joiner, tokens.length + encoded.length);
+      await runBare(decoder, tokens + 1);
+      await runBare(joiner, tokens + encLen);
+    });
+    rounds.push({
+      features: featureMs,
+      encoder: encoderMs,
+      decoder: totalMs - encoderMs - featureMs,
+      rest: whole - totalMs,
+      whole,
+      floor,
     });
   }
   await client.stop();
-
-  return {
-    features: features.median,
-    encoder: encoding.median,
-    decoder: decoding.median,
-    /** To the worker and back. */
-    rest: whole.median - features.median - encoding.median - decoding.median,
-    whole: whole.median,
-    /** The same model runs, bare. */
-    floor: encoding.median + bareDecoding.median,
-  };
+  return (figure: Figure) => median(rounds.map((round) => round[figure]));
 }
 
-class Stopwatch {
-  readonly #times: number[] = [];
+async function time(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
 
-  async time<T>(work: () => T | Promise<T>): Promise<T> {
-    const start = performance.now();
-    const result = await work();
-    this.#times.push(performance.now() - start);
-    return result;
-  }
-
-  get median(): number {
-    return median(this.#times);
-  }
+/** What the worker noted of its latest recognition. */
+function lastEntry(userData: string) {
+  const log = readFileSync(join(userData, 'logs/onnx-worker.log'), 'utf8');
+  return JSON.parse(log.trimEnd().split('\n').at(-1) ?? '');
 }
 
 /** Runs a graph again and again on zeros. */
