@@ -46,13 +46,14 @@ function WindowControls() {
 
 /** In one line, until there are settings to show. */
 function EngineStatus() {
+  const { t } = useTranslation();
   const { status, restart, isRestarting } = useCorvenaSidecarStatus();
   if (!status) return <p className="engine-status" />;
   if (isCorvenaModelReady(status)) {
     return (
       <p className="engine-status">
         <Check className="engine-ready" size={20} />
-        Распознавание готово к работе
+        {t('controlPanel.engine.ready')}
       </p>
     );
   }
@@ -60,9 +61,9 @@ function EngineStatus() {
     return (
       <p className="engine-status" title={status.healthDetail ?? undefined}>
         <TriangleAlert className="engine-failed" size={20} />
-        Распознавание не запустилось
+        {t('controlPanel.engine.failed')}
         <button className="engine-retry" type="button" onClick={restart}>
-          Повторить
+          {t('controlPanel.engine.retry')}
         </button>
       </p>
     );
@@ -71,8 +72,8 @@ function EngineStatus() {
     <p className="engine-status">
       <Spinner size={20} />
       {status.modelStage === 'downloading'
-        ? `Загружаем модель распознавания: ${status.modelProgress ?? 0} %`
-        : 'Готовим модель распознавания…'}
+        ? t('controlPanel.engine.downloading', { progress: status.modelProgress ?? 0 })
+        : t('controlPanel.engine.preparing')}
     </p>
   );
 }
