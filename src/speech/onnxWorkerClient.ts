@@ -85,6 +85,8 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
       this.#loads.delete('corvena.load');
       await this.#reloading;
     }
+    // Whoever loads a model begins anew, and need not wait for the next worker either.
+    if (isLoad(method)) this.#cancelRespawn();
     this.#refuse();
     if (this.#pending.size >= MAX_PENDING_REQUESTS) this.#evictOldest();
     const child = await this.#start();
@@ -97,7 +99,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   /** Ends when the worker has. */
   async stop(): Promise<void> {
     this.#shuttingDown = true;
-    if (this.#respawnTimer) clearTimeout(this.#respawnTimer);
+    this.#cancelRespawn();
     const child = this.#child ?? (await this.#starting?.catch(() => null));
     if (!child || hasEnded(child)) return;
 
@@ -240,6 +242,11 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
         this.#abandonAll(error);
       });
     }, delayMs);
+  }
+
+  #cancelRespawn(): void {
+    clearTimeout(this.#respawnTimer ?? undefined);
+    this.#respawnTimer = null;
   }
 
   #abandonAll(reason: Error): void {

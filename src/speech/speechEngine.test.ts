@@ -115,3 +115,12 @@ test('comes back after its worker was killed in the middle of a recognition', as
   await vi.waitFor(() => expect(engine.getStatus().healthStatus).toBe('ok'), { timeout: 15_000 });
   expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
 });
+
+test('can be restarted while its worker is still away', async () => {
+  process.kill(workerPid as number, 'SIGKILL');
+  await vi.waitFor(() => expect(engine.getStatus().healthStatus).toBe('loading'));
+  await engine.stop();
+  await engine.start();
+  expect(engine.getStatus()).toMatchObject({ healthStatus: 'ok', healthDetail: null });
+  expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
+});
