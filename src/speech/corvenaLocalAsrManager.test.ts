@@ -123,7 +123,9 @@ test('downloads what is missing of the full model when there is a hub', async ()
   hub.close();
 
   expect(asked).toEqual(FILES.slice(2).map((name) => `/marvelt/corvena-v3-onnx/resolve/main/${name}`));
-  expect(stages.map(([, stage]) => stage)).toEqual(['checking', 'downloading', 'loading', 'ready']);
+  // A slow download tells of its progress in between.
+  const passed = new Set(stages.map(([, stage]) => stage));
+  expect([...passed]).toEqual(['checking', 'downloading', 'loading', 'ready']);
   expect(loadedFrom()).toBe(join(folder, MODEL_DIR));
   expect(readFileSync(join(folder, MODEL_DIR, FILES[0] as string), 'utf8')).toBe(FILES[0]);
 });
