@@ -221,6 +221,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     this.#encoderRuntime = encoder;
     this.#ready = true;
     this.#showReady();
+    this.#warmUp();
     debugLogger.info('Corvena local ASR ready', {
       transport: this.#server ? 'loopback-http' : 'window-bridge',
       port: this.#port,
@@ -230,6 +231,12 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
       maxChunkSeconds: this.#maxChunkSamples / TARGET_SAMPLE_RATE,
       aneInfo,
     });
+  }
+
+  /** The first recognition takes twice as long as any other, so it isn't left to the first dictation. */
+  #warmUp(): void {
+    const silence = new Uint8Array(4 * TARGET_SAMPLE_RATE);
+    this.#worker.request('corvena.transcribe', { pcmBuffer: silence }).catch(() => {});
   }
 
   /** After a crash the worker loads the model again by itself; the status tells how far it is. */
