@@ -53,6 +53,15 @@ test('a page whose process died is told of, and comes back; the other one goes o
   expect(ends).toEqual(['crashed']);
 });
 
+test('pages reach the application again after their network process has died', async () => {
+  const { shell } = await openStage();
+  const { page } = shell.windows.create({ width: 200, height: 100 });
+  await page.load();
+  process.kill(stage.processes('WebKitNetworkProcess')[0] as number, 'SIGKILL');
+  await once(page, 'loaded');
+  expect(await page.run('bridge.request("echo", ["heard"])')).toBe('heard');
+});
+
 test('a session that ends asks all programs at once, and the host stays until the application has ended', async () => {
   const { shell } = await openStage();
   const running = hosts();

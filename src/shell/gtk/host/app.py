@@ -4,8 +4,8 @@ import os
 
 from gi.repository import Gdk, Gio, GLib, Gtk
 
-from . import pages, screen
-from .pipe import callback, command, emit
+from . import network, pages, screen
+from .pipe import callback, command, emit, soon
 
 COLOR_SCHEME = ('org.gnome.desktop.interface', 'color-scheme')
 
@@ -35,6 +35,7 @@ def start(name, desktopFile, icon, theme, pagesFolder, profile, developer):
     set_theme(theme)
 
     screen.watch()
+    soon(network.watch)
     _was_dark = _is_dark()
     return _was_dark
 
