@@ -104,15 +104,18 @@ void main() {
     dots[i] = Dot(direction, center - apart, center + apart, size * uDotRadius);
   }
 
+  // The colours lie so near each other that the shape changes evenly from the first to the last.
+  float first = field(point, 0.0);
+  float last = field(point, -uDotsAberration);
   vec3 color = vec3(0.0);
   vec3 weight = vec3(0.0);
   for (int i = 0; i < SPECTRUM; i++) {
     float place = float(i) * 4.0 / float(SPECTRUM - 1); // red, yellow, green, cyan, blue
     vec3 hue = clamp(vec3(abs(place - 3.0) - 1.0, 2.0 - abs(place - 2.0), 2.0 - abs(place - 4.0)), 0.0, 1.0);
-    color += hue * glow(field(point, -float(i) * uDotsAberration / float(SPECTRUM - 1)));
+    color += hue * glow(mix(first, last, float(i) / float(SPECTRUM - 1)));
     weight += hue;
   }
-  color = color / max(weight, 0.0001) + glow(field(point, 0.0)) * uCenterCore;
+  color = color / max(weight, 0.0001) + glow(first) * uCenterCore;
 
   float pressDistance = length(uMouse.xy / max(uResolution, 1.0) - 0.5);
   float boost = 1.0 + 0.35 * uMouse.z + 0.2 * uMouse.w + 0.05 * smoothstep(0.0, 0.16, 1.0 - pressDistance);

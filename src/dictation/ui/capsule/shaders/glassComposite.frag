@@ -121,22 +121,6 @@ vec4 glass() {
   vec2 direction = outward(point, halfSize, uCornerRadius, uGradRadialMix);
   float edge = edgeWidth(distance, direction);
 
-  // Before anything returns: neighbouring pixels must get here too for their differences to be known.
-  vec4 chips[CHIPS] = vec4[CHIPS](uChip0, uChip1, uChip2);
-  float chipDistances[CHIPS];
-  vec2 chipDirections[CHIPS];
-  float chipEdges[CHIPS];
-  for (int i = 0; i < CHIPS; i++) {
-    vec2 chipPoint = point - chips[i].xy;
-    chipDistances[i] = shapeDistance(chipPoint, chips[i].zw, min(chips[i].z, chips[i].w));
-    chipDirections[i] = outward(chipPoint, chips[i].zw, min(chips[i].z, chips[i].w), 0.35);
-    chipEdges[i] = edgeWidth(chipDistances[i], chipDirections[i]);
-  }
-
-  if (min(place.x, place.y) < 0.0 || max(place.x, place.y) > 1.0) return vec4(0.0);
-  float coverage = 1.0 - smoothstep(-1.0, 1.0, distance);
-  if (coverage <= 0.001) return vec4(0.0);
-
   // At the rim the light bends so fast that one look a pixel would leave a dotted line.
   vec3 color = vec3(rimLight(distance, direction, edge) * uHlAmount);
   for (int i = 0; i < LOOKS; i++) {
@@ -145,17 +129,24 @@ vec4 glass() {
     color += kept * scene(refracted(distance + apart, direction)) / float(LOOKS);
   }
 
-  for (int i = 0; i < CHIPS; i++) {
-    if (uChipState[i] <= 0.001 || chips[i].z <= 0.5) continue;
-    float chipCoverage = (1.0 - smoothstep(-1.0, 1.0, chipDistances[i])) * uChipState[i];
-    if (chipCoverage <= 0.001) continue;
-    float chipBending = bending(chipDistances[i], uChipHeight, 1.0);
-    vec2 chipPlace = clamp(refracted(distance, direction) + uChipRefract * chipBending * chipDirections[i] / uCanvasSize, 0.0, 1.0);
+  // All pixels take the same way, or the differences between neighbours wouldn't be known.
+  vec4 chips[CHIPS] = vec4[CHIPS](uChip0, uChip1, uChip2);
+  int chipCount = max3(uChipState) > 0.001 ? CHIPS : 0;
+  for (int i = 0; i < chipCount; i++) {
+    vec2 chipPoint = point - chips[i].xy;
+    float chipRadius = min(chips[i].z, chips[i].w);
+    float chipDistance = shapeDistance(chipPoint, chips[i].zw, chipRadius);
+    vec2 chipDirection = outward(chipPoint, chips[i].zw, chipRadius, 0.35);
+    float chipBending = bending(chipDistance, uChipHeight, 1.0);
+    vec2 chipPlace = clamp(refracted(distance, direction) + uChipRefract * chipBending * chipDirection / uCanvasSize, 0.0, 1.0);
     vec3 chipColor = mix(scene(chipPlace), vec3(1.0), uChipFace * (1.0 + 1.5 * uChipHover[i]));
-    chipColor += rimLight(chipDistances[i], chipDirections[i], chipEdges[i]) * uChipHlAmount;
-    color = mix(color, chipColor, chipCoverage);
+    chipColor += rimLight(chipDistance, chipDirection, edgeWidth(chipDistance, chipDirection)) * uChipHlAmount;
+    float isThere = chips[i].z > 0.5 ? uChipState[i] : 0.0;
+    color = mix(color, chipColor, (1.0 - smoothstep(-1.0, 1.0, chipDistance)) * isThere);
   }
-  return vec4(color, coverage);
+
+  bool isOutside = min(place.x, place.y) < 0.0 || max(place.x, place.y) > 1.0;
+  return isOutside ? vec4(0.0) : vec4(color, 1.0 - smoothstep(-1.0, 1.0, distance));
 }
 
 void main() {

@@ -74,8 +74,7 @@ void main() {
   float across = point.x / max(aspect, 1.0);
   float envelope = cos(HALF_PI * min(abs(0.9 * across), 1.0));
   envelope *= envelope;
-  float angle = max(aspect, 1.0) * atan(0.0001 * across) / 0.0001;
-  float center = envelope * resolved * amplitude * sin(uFreq * angle + phase);
+  float center = envelope * resolved * amplitude * sin(uFreq * point.x + phase);
 
   vec3 baseColors[3] = vec3[3](uWaveColor0, uWaveColor1, uWaveColor2);
   vec3 highlightColors[3] = vec3[3](uWaveHighlightColor0, uWaveHighlightColor1, uWaveHighlightColor2);
@@ -87,7 +86,7 @@ void main() {
     float place = count > 1 ? float(i) / float(count - 1) : 0.5;
     vec3 baseColor = baseColors[i % 3];
     vec3 highlightColor = highlightColors[i % 3];
-    float curve = envelope * amplitude * sin(uAberrationFreq * angle + phase + mix(-spread, spread, place)) + lift;
+    float curve = envelope * amplitude * sin(uAberrationFreq * point.x + phase + mix(-spread, spread, place)) + lift;
     float distance = mix(disc, abs(point.y - curve), resolved);
     float fade = 0.02 * distance;
     float line = mix(1.0 / (fade * fade + 1.0), 1.0, resolved) * glow /
@@ -105,7 +104,7 @@ void main() {
   float coreDistance = mix(disc, abs(point.y - center), resolved);
   float coreFade = 0.02 * coreDistance;
   float core = 0.5 * glow * (mix(1.0 / (coreFade * coreFade + 1.0), 1.0, resolved) + tail) / (coreDistance + coreRadius);
-  float energy = max3(pow(core + base, vec3(1.5)));
+  float energy = pow(core + max3(base), 1.5);
   float whiteness = smoothstep(0.35, 0.95, sat(energy));
   // Only the hues are mixed, so that a wave of one colour keeps it in its brightest places.
   vec3 hue = max3(base) < 0.0001 ? uWaveColor0 : base / max3(base);
