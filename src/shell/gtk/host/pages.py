@@ -5,6 +5,7 @@ All pages are served from one folder under one origin. Their road to the main pr
 process gives to a page know the key that opens it.
 """
 
+import contextlib
 import itertools
 import mimetypes
 import os
@@ -45,6 +46,7 @@ def configure(folder, profile, developer):
     _context = WebKit2.WebContext(website_data_manager=storage, process_swap_on_cross_site_navigation_enabled=True)
     _context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
     _context.set_sandbox_enabled(_can_sandbox())
+    _open_way_to_sound()
     security = _context.get_security_manager()
     security.register_uri_scheme_as_secure('vorlen')
     security.register_uri_scheme_as_cors_enabled('vorlen')
@@ -63,6 +65,20 @@ def _can_sandbox():
         reason = getattr(error, 'stderr', b'').decode() or str(error)
         log('warn', 'Pages run without a sandbox', reason=reason)
         return False
+
+
+def _open_way_to_sound():
+    """Into the sandbox comes the folder of the sound server's socket: the socket itself is another one after a restart,
+    and may not be there yet."""
+    kind, _, socket = os.environ.get('PULSE_SERVER', '').partition(':')
+    if kind == 'unix':
+        os.environ['PULSE_SERVER'] = socket  # with its kind, WebKit would put the socket there
+    else:
+        socket = os.path.join(GLib.get_user_runtime_dir(), 'pulse', 'native')
+    folder = os.path.dirname(socket)
+    with contextlib.suppress(OSError):
+        os.makedirs(folder, 0o700, exist_ok=True)
+    _context.add_path_to_sandbox(folder, False)
 
 
 class Page(WebKit2.WebView):
