@@ -4,27 +4,20 @@ import { logger } from '../../base/ui/logger.ts';
 import { getSettings } from '../../settings/ui/settingsStore.ts';
 
 const CUE_VOLUME = 0.5;
-
-/** Made at the first use, and then ready. */
-const cueAudio = new Map<string, HTMLAudioElement>();
-
-function getPlayer(sound: string): HTMLAudioElement {
-  const known = cueAudio.get(sound);
-  if (known) return known;
-  const player = new Audio(sound);
-  // WebKit would go on sending silence to the speakers.
-  player.addEventListener('ended', () => player.load());
-  cueAudio.set(sound, player);
-  return player;
-}
+/** Far more than one takes, also on a busy machine. */
+const LET_GO_AFTER_MS = 1000;
 
 async function playCue(sound: string): Promise<void> {
   if (!getSettings().audioCuesEnabled) return;
+  const player = new Audio(sound);
+  player.volume = CUE_VOLUME;
+  // A player with a sound stays connected to the sound server, and WebKit takes that connection for all that the page
+  // plays or hears. Once the server has restarted, nothing would come through it, not even from the microphone.
+  setTimeout(() => {
+    player.removeAttribute('src');
+    player.load();
+  }, LET_GO_AFTER_MS);
   try {
-    const player = getPlayer(sound);
-    player.pause();
-    player.currentTime = 0;
-    player.volume = CUE_VOLUME;
     await player.play();
   } catch (error) {
     void logger.debug('Failed to play dictation cue', { error }, 'audio');
