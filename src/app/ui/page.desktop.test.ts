@@ -53,9 +53,11 @@ afterAll(async () => {
   rmSync(pages, { recursive: true });
 });
 
+/** Shown when it has loaded, as in the application. */
 async function open(query?: Record<string, string>): Promise<ShellWindow> {
-  const window = shell.windows.create({ x: 100, y: 100, width: 500, height: 360, frame: false });
+  const window = shell.windows.create({ x: 100, y: 100, width: 500, height: 360, frame: false, show: false });
   await window.page.load(query);
+  window.show();
   return window;
 }
 

@@ -89,9 +89,9 @@ function useWindowFit(content: RefObject<HTMLElement | null>) {
       void globalThis.bridge?.resizeControlPanelToContent(height * zoom, WIDTH * zoom);
     };
     const followZoom = () => {
-      const now = outerWidth / innerWidth;
+      const now = outerWidth / innerWidth; // nothing before the window is shown
       const isWindowChanging = Math.abs(now - outerHeight / innerHeight) > 0.1;
-      if (isWindowChanging || Math.abs(now / zoom - 1) < 0.05) return;
+      if (!now || isWindowChanging || Math.abs(now / zoom - 1) < 0.05) return;
       zoom = now;
       fitWindow();
     };
