@@ -13,6 +13,13 @@ export interface CapsuleLook {
 }
 
 const LONGEST_STEP = 0.1;
+/**
+ * Between two drawings, in milliseconds: every second frame of most displays. Little moves meanwhile, and where
+ * there is no graphics card, each frame takes several milliseconds of the processor from the recognition.
+ */
+const PAUSE = 25;
+/** How far the wave or the dots must have formed for that: the eye follows a change of shape frame by frame. */
+const FORMED = 0.99;
 const SETTLING_FRAMES = 120;
 
 export const SILENT_BANDS: Bands = { low: 0, mid: 0, high: 0 };
@@ -62,14 +69,19 @@ export class CapsuleAnimation {
   }
 
   readonly #onFrame = (time: number): void => {
+    const isForming = this.#motion.surface.sharedResolved < FORMED;
+    if (isForming || time - this.#lastTime >= PAUSE) this.#advance(time);
+    this.#pendingFrame = this.#renderer.error ? 0 : requestAnimationFrame(this.#onFrame);
+  };
+
+  #advance(time: number): void {
     const { audioLevel, timeScale } = this.#look.current;
     const seconds = clamp((time - this.#lastTime) / 1000, 0, LONGEST_STEP) * timeScale;
     this.#lastTime = time;
     const bands = this.#motion.state === 'listening' ? levelToBands(audioLevel) : SILENT_BANDS;
     this.#motion.tick(seconds, bands);
     this.#draw(bands, seconds);
-    this.#pendingFrame = this.#renderer.error ? 0 : requestAnimationFrame(this.#onFrame);
-  };
+  }
 
   #draw(bands: Bands, seconds: number): void {
     const { glassMaterial, waveAppearance } = this.#look.current;
