@@ -1,8 +1,7 @@
 """WebKit's network process. Pages that have lived through its death never hear from the main process again."""
 
 import os
-from glob import glob
-from pathlib import Path
+import subprocess
 
 from gi.repository import GLib
 
@@ -11,10 +10,9 @@ from .pipe import callback, log
 
 def watch():
     """Ends this host with it: the main process starts another one, with new pages."""
-    for children in glob('/proc/self/task/*/children'):
-        for child in Path(children).read_text().split():
-            if 'WebKitNetwork' in Path(f'/proc/{child}/comm').read_text():
-                GLib.io_add_watch(os.pidfd_open(int(child)), GLib.PRIORITY_DEFAULT, GLib.IO_IN, callback(_end))
+    find = ['pgrep', '--parent', str(os.getpid()), 'WebKitNetwork']
+    for process in subprocess.run(find, capture_output=True).stdout.split():
+        GLib.io_add_watch(os.pidfd_open(int(process)), GLib.PRIORITY_DEFAULT, GLib.IO_IN, callback(_end))
 
 
 def _end(*_):
