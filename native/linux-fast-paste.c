@@ -126,16 +126,16 @@ static void activate(Display *display, Window window) {
   for (int tries = 0; tries < 50 && active_window(display) != window; tries++) pause_ms(10);
 }
 
-// A modifier of the dictation key may still be down and would turn the keystroke into another one.
-static void release_modifiers(Display *display) {
+// The dictation key may still be down. A modifier would turn the keystroke into another one, and a key that a program
+// holds as its shortcut keeps the whole keyboard from all others.
+static void release_held_keys(Display *display) {
   char down[32];
   XQueryKeymap(display, down);
   XModifierKeymap *modifiers = XGetModifierMapping(display);
-  int locks = LockMapIndex * modifiers->max_keypermod;
-  for (int i = 0; i < 8 * modifiers->max_keypermod; i++) {
-    KeyCode code = modifiers->modifiermap[i];
-    bool is_lock = i >= locks && i < locks + modifiers->max_keypermod;
-    if (code && !is_lock && down[code / 8] & (1 << code % 8)) XTestFakeKeyEvent(display, code, False, CurrentTime);
+  int most = modifiers->max_keypermod;
+  for (int code = 8; code < 256; code++) {
+    bool is_lock = memchr(modifiers->modifiermap + LockMapIndex * most, code, most);
+    if (!is_lock && down[code / 8] & (1 << code % 8)) XTestFakeKeyEvent(display, code, False, CurrentTime);
   }
   XFreeModifiermap(modifiers);
 }
@@ -152,7 +152,7 @@ static int send_through_x(const Key *keys, int count, Window window) {
     if (!codes[i]) return fail("The keyboard layout has no key for this");
   }
   if (window != None) activate(display, window);
-  release_modifiers(display);
+  release_held_keys(display);
   for (int i = 0; i < count; i++) XTestFakeKeyEvent(display, codes[i], True, CurrentTime);
   for (int i = count - 1; i >= 0; i--) XTestFakeKeyEvent(display, codes[i], False, CurrentTime);
   XSync(display, False);

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, startDesktop } from './desktop/desktop.ts';
 import type { Editor } from './desktop/editor.ts';
 import { output } from './desktop/programs.ts';
@@ -19,6 +19,7 @@ beforeAll(async () => {
   editor = await desktop.openEditor();
   isCapsuleVisible = watchCapsule(desktop);
 });
+afterEach(() => desktop.releaseAll());
 afterAll(() => desktop?.close());
 
 type Recording = (typeof recordings)[number];
@@ -55,6 +56,7 @@ test('a spoken sentence stands in the editor, and all else is as before', async 
   const focus = desktop.start('xprop', ['-root', '-spy', '_NET_ACTIVE_WINDOW'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   });
+  onTestFinished(() => void focus.kill());
   const focused: string[] = [];
   createInterface(focus.stdout as NodeJS.ReadableStream).on('line', (line) => focused.push(line));
   await expect.poll(() => focused.length).toBe(1);
@@ -64,17 +66,12 @@ test('a spoken sentence stands in the editor, and all else is as before', async 
   await expect.poll(isCapsuleVisible).toBe(false);
   await expect.poll(() => clipboard('-o')).toBe('what I had copied');
   expect(focused).toHaveLength(1);
-  focus.kill();
 });
 
 test('ten sentences in a row come in order', async () => {
   for (const recording of recordings.slice(0, 10)) {
     expectSpoken(await newText(() => dictate(recording)), recording);
   }
-});
-
-test('what takes longer than the model hears at once comes whole', async () => {
-  expectSpoken(await newText(() => dictate(long)), long);
 });
 
 test('Escape drops what was said, and the next sentence comes alone', async () => {
@@ -109,7 +106,7 @@ test('the recogniser keeps no record of its use for its makers', () => {
   expect(files.filter((file) => file.includes('.onnxruntime'))).toEqual([]);
 });
 
-test('in tap mode the first tap starts and the second ends', async () => {
+test('in tap mode one speaks for longer than the model hears at once, and all of it comes', async () => {
   await using other = await startDesktop();
   await rememberSetting(other, 'activationMode', 'tap');
   await startVorlen(other);
@@ -117,8 +114,8 @@ test('in tap mode the first tap starts and the second ends', async () => {
   const isVisible = watchCapsule(other);
   await other.keys.tap('F8');
   await expect.poll(isVisible).toBe(true);
-  await other.playIntoMicrophone(first.file);
+  await other.playIntoMicrophone(long.file);
   await other.keys.tap('F8');
   await expect.poll(page.text).not.toBe('');
-  expectSpoken(await page.text(), first);
+  expectSpoken(await page.text(), long);
 });

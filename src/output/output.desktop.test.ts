@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Editor } from '../../test/desktop/editor.ts';
 import { openTestShell, type TestShell } from '../../test/shell.ts';
 import { ClipboardManager } from './clipboardManager.ts';
@@ -116,8 +116,10 @@ describe('a text arrives', () => {
 
   test('while keys are held', async () => {
     const { keys } = stage.desktop;
-    await keys.down('Shift_L');
-    await keys.down('Super_L');
+    const pressed = vi.fn();
+    await stage.shell.shortcuts.register('F8', pressed); // which then keeps the keyboard from all others
+    for (const key of ['F8', 'Shift_L', 'Super_L']) await keys.down(key);
+    await expect.poll(() => pressed).toHaveBeenCalled();
     await clipboardManager.pasteText('text');
     await expectPasted(editor, 'text');
   });
