@@ -12,9 +12,13 @@ def watch():
     """Ends this host with it: the main process starts another one, with new pages."""
     find = ['pgrep', '--parent', str(os.getpid()), 'WebKitNetwork']
     for process in subprocess.run(find, capture_output=True).stdout.split():
-        GLib.io_add_watch(os.pidfd_open(int(process)), GLib.PRIORITY_DEFAULT, GLib.IO_IN, callback(_end))
+        GLib.io_add_watch(os.pidfd_open(int(process)), GLib.PRIORITY_DEFAULT, GLib.IO_IN, callback(_on_end))
 
 
-def _end(*_):
+def _on_end(*_):
+    GLib.timeout_add(1000, callback(_end))  # when the whole session ends, the main process ends before that
+
+
+def _end():
     log('error', 'The network process of the pages ended')
     os._exit(1)
