@@ -15,11 +15,9 @@ const WL_COPY_LIMIT_MS = 50;
 const READ_LIMIT_MS = 1000;
 /** A large picture takes its time, above all on a busy machine. */
 const CONTENT_LIMIT_MS = 5000;
-/** A page or an application can be busy for as long before it pastes. */
-const PASTE_LIMIT_MS = 3000;
 
 /** What only another program can answer, and it may hang. */
-const ifItAnswers = <T>(answer: Promise<T>, limitMs = READ_LIMIT_MS): Promise<T | undefined> =>
+export const ifItAnswers = <T>(answer: Promise<T>, limitMs = READ_LIMIT_MS): Promise<T | undefined> =>
   Promise.race([answer.catch(() => undefined), pause(limitMs, undefined, { ref: false })]);
 
 /**
@@ -85,15 +83,6 @@ export class ClipboardContent {
       ((await this.#run('wl-copy', ['--primary', '--', text], WL_COPY_LIMIT_MS)) ||
         (await this.#writeByXTool('primary', text)));
     if (!written) await this.#clipboard.write({ text }, 'primary').catch(() => {});
-  }
-
-  /**
-   * Waits until the program that pastes the text has read it, or can't be expected to. False when the clipboard holds
-   * something else by then, which the user must have copied.
-   */
-  async untilPasted(text: string, windowId: string): Promise<boolean> {
-    const wasRead = await ifItAnswers(this.#clipboard.untilRead(Number(windowId)), PASTE_LIMIT_MS);
-    return wasRead || (await ifItAnswers(this.readText())) === text;
   }
 
   async save(): Promise<SavedClipboard | undefined> {

@@ -173,14 +173,30 @@ test.each<[string, ClipboardContent]>([
   expect(await clipboard.readImage()).toEqual(before.image);
 });
 
-test('what the user copies while the application is still busy is kept', async () => {
-  const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });
-  await clipboard.write({ text: 'before' });
-  clipboard.reading = pause(500).then(() => clipboard.write({ text: 'copied meanwhile' }).then(() => false));
-  await manager.pasteText('the text');
-  await pause(1000);
-  expect(await clipboard.readText()).toBe('copied meanwhile');
-});
+test.each([
+  ['Mousepad', 0, 1],
+  ['Chromium', 1, 2],
+])(
+  'the text stays until %s has read it, but what the user copies meanwhile is kept',
+  async (name, before, after) => {
+    const xdotool = xterm.replace('XTerm', name);
+    const { clipboard, manager } = machine({ programs: { xdotool, 'linux-fast-paste': '' } });
+    await clipboard.write({ text: 'mine' });
+    clipboard.readings = before;
+    await manager.pasteText('the text');
+    await pause(500);
+    expect(await clipboard.readText()).toBe('the text');
+    clipboard.readings = after;
+    await expect.poll(() => clipboard.readText()).toBe('mine');
+
+    clipboard.readings = 0;
+    await manager.pasteText('the text');
+    await clipboard.write({ text: 'copied meanwhile' });
+    clipboard.readings = undefined;
+    await pause(500);
+    expect(await clipboard.readText()).toBe('copied meanwhile');
+  },
+);
 
 test('asked to keep the text, it stays', async () => {
   const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });

@@ -5,8 +5,9 @@ import { ClipboardContent, type SavedClipboard } from './clipboardContent.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
 import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
-import { detectPasteTarget } from './pasteTarget.ts';
+import { detectPasteTarget, type PasteTarget } from './pasteTarget.ts';
 import { PasteTools } from './pasteTools.ts';
+import { untilPasted } from './untilPasted.ts';
 
 /** How long the text stays on the clipboard; where the desktop tells who reads it, from then on. */
 const RESTORE_DELAYS = { linux: 200, linux_kde_wayland: 600 };
@@ -16,12 +17,14 @@ export class ClipboardManager {
   readonly #env: NodeJS.ProcessEnv;
   readonly #tools: PasteTools;
   readonly #content: ClipboardContent;
+  readonly #clipboard: ShellClipboard;
   /** Settles when the last paste is done and the clipboard holds again what it held before. */
   #pasteQueue: Promise<unknown> = Promise.resolve();
 
   constructor(clipboard: ShellClipboard, env: NodeJS.ProcessEnv = process.env, tools = new PasteTools(env)) {
     this.#env = env;
     this.#tools = tools;
+    this.#clipboard = clipboard;
     this.#content = new ClipboardContent(clipboard, tools, () => getLinuxSessionInfo(env), env);
   }
 
@@ -91,7 +94,7 @@ export class ClipboardManager {
 
     const delay = session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux;
     const old = { clipboard, primary: restoreClipboard ? primary : text };
-    return { outcome, putBack: this.#putBack(old, { text, windowId: target.windowId, delay }, page) };
+    return { outcome, putBack: this.#putBack(old, { text, target, delay }, page) };
   }
 
   async #replaceClipboard(text: string, keepOld: boolean, page?: ShellPage) {
@@ -109,11 +112,11 @@ export class ClipboardManager {
   /** What isn't given stays as it is. */
   async #putBack(
     { clipboard, primary }: { clipboard?: SavedClipboard; primary?: string },
-    { text, windowId, delay }: { text: string; windowId?: string; delay: number },
+    { text, target, delay }: { text: string; target: PasteTarget; delay: number },
     page?: ShellPage,
   ) {
     try {
-      if (windowId && !(await this.#content.untilPasted(text, windowId))) return;
+      if (!(await untilPasted(this.#clipboard, text, target))) return;
       await pause(delay);
       if (clipboard) await this.#content.restore(clipboard, page);
       if (primary !== undefined) await this.#content.writePrimary(primary);

@@ -18,6 +18,8 @@ export interface PasteTarget {
   needsShiftInsert: boolean;
   /** No window told its class or program. */
   isUnknown: boolean;
+  /** How often it reads the clipboard for one paste. */
+  readings: number;
 }
 
 // An entry counts wherever it stands in a name.
@@ -57,6 +59,7 @@ export function classifyTarget(signals: string[]): Omit<PasteTarget, 'windowId'>
     isKonsole: has(['konsole']),
     needsShiftInsert: has(SHIFT_INSERT_TERMINALS),
     isUnknown: signals.length === 0,
+    readings: has(['chrom']) ? 2 : 1, // this browser looks at the text itself before its page hears of the key
   };
 }
 

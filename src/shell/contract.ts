@@ -422,10 +422,10 @@ export interface ShellClipboard {
   write(content: ClipboardContent, selection?: Selection): Promise<void>;
   clear(selection?: Selection): Promise<void>;
   /**
-   * True as soon as the program with this window has read what was written last, to either selection; false when
-   * something else came onto the clipboard before it did. A program that never reads is waited for without end.
+   * How often the program with this window has read what was written last, to either selection. Undefined when
+   * another program has taken the clipboard.
    */
-  untilRead(windowId: number): Promise<boolean>;
+  timesRead(windowId: number): Promise<number | undefined>;
 }
 
 // ---------------------------------------------------------------------------------- shortcuts and power

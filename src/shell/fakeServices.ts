@@ -73,8 +73,8 @@ export class FakeDialogs {
 export class FakeClipboard {
   /** What is on it; a test that plays another program sets it here. */
   readonly contents: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
-  /** Other programs read at once, unless a test lets this come later. */
-  reading = Promise.resolve(true);
+  /** What `timesRead` answers: other programs read at once. */
+  readings: number | undefined = 1;
 
   async formats(selection: Selection = 'clipboard') {
     const { text, html, image } = this.contents[selection];
@@ -99,8 +99,8 @@ export class FakeClipboard {
   async clear(selection: Selection = 'clipboard') {
     this.contents[selection] = {};
   }
-  async untilRead(_windowId: number) {
-    return this.reading;
+  async timesRead(_windowId: number) {
+    return this.readings;
   }
 }
 

@@ -31,7 +31,7 @@ export function createClipboard(host: HostConnection): ShellClipboard {
     async clear(selection) {
       await host.call('clipboard.clear', { selection });
     },
-    untilRead: (window) => host.call('clipboard.untilRead', { window }),
+    timesRead: (window) => host.call('clipboard.timesRead', { window }),
   };
 }
 

@@ -1,5 +1,7 @@
 """Both selections: the clipboard, and what is marked with the mouse ('primary')."""
 
+from collections import Counter
+
 from gi.repository import Gdk, Gtk
 
 from .pipe import Later, callback, command
@@ -8,8 +10,7 @@ TEXT_TARGETS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'STRING
 
 _atoms = {'clipboard': Gdk.SELECTION_CLIPBOARD, 'primary': Gdk.SELECTION_PRIMARY}
 _owners = {}
-_readers = set()  # the programs that have read what was written last
-_awaited = {}  # those that somebody waits for, with the answer
+_readings = Counter()  # how often each program has read what was written last
 
 
 class Owner:
@@ -41,19 +42,12 @@ class Owner:
             data.set_text(self.text, -1)
         request = Gtk.get_current_event()
         is_foreign = request and request.type == Gdk.EventType.SELECTION_REQUEST
-        reader = _program_of((request.requestor if is_foreign else self.widget.get_window()).get_xid())
-        _readers.add(reader)
-        if reader in _awaited:
-            _awaited.pop(reader).give(True)
-
-    def has_content(self):
-        return self.text is not None or bool(self.formats)
+        reader = request.requestor if is_foreign else self.widget.get_window()
+        _readings[_program_of(reader.get_xid())] += 1
 
     def forget(self, *_):
         self.text = None
         self.formats = {}
-        if self.atom == Gdk.SELECTION_CLIPBOARD:
-            _give_up_waiting()
         return False
 
 
@@ -62,31 +56,19 @@ def _program_of(window):
     return window >> 21
 
 
-def _give_up_waiting():
-    while _awaited:
-        _awaited.popitem()[1].give(False)
-
-
 @command('clipboard.write')
 def write(text=None, formats={}, selection='clipboard'):
     if selection not in _owners:
         _owners[selection] = Owner(_atoms[selection])
-    _readers.clear()
-    _give_up_waiting()
+    _readings.clear()
     _owners[selection].offer(text, formats)
 
 
-@command('clipboard.untilRead')
-def until_read(window):
-    """Answers True when the program with this window has read what was written last, False when it no longer can."""
-    program = _program_of(window)
-    if program in _readers:
-        return True
-    owner = _owners.get('clipboard')
-    if not owner or not owner.has_content():
-        return False
-    _awaited[program] = Later()
-    return _awaited[program]
+@command('clipboard.timesRead')
+def times_read(window):
+    """How often the program with this window has read what was written last; None when others own the clipboard."""
+    is_ours = Gdk.selection_owner_get(Gdk.SELECTION_CLIPBOARD)
+    return _readings[_program_of(window)] if is_ours else None
 
 
 @command('clipboard.clear')
