@@ -53,6 +53,18 @@ test('a page whose process died is told of, and comes back; the other one goes o
   expect(ends).toEqual(['crashed']);
 });
 
+test('a page that hangs counts as dead', async () => {
+  const { shell } = await openStage();
+  const { page } = shell.windows.create({ width: 200, height: 100, show: false });
+  await page.load();
+  const gone = once(page, 'gone');
+  page.run('(() => { for (;;); })()').catch(() => {});
+  page.send('anything');
+  await gone;
+  page.reload();
+  await once(page, 'loaded');
+});
+
 test('pages reach the application again after their network process has died', async () => {
   const { shell } = await openStage();
   const { page } = shell.windows.create({ width: 200, height: 100 });

@@ -19,6 +19,9 @@ from .pipe import Later, callback, command, emit, log, log_failure
 ORIGIN = 'vorlen://app'
 FRAME_MS = 16
 
+# WebKit waits for the sound server without end when that dies at the wrong moment. No other work of a page takes so long.
+PATIENCE_S = 10
+
 # A foreign frame would share what the application's own page may reach.
 NO_FRAMES = "frame-src 'none'; object-src 'none'"
 
@@ -97,6 +100,7 @@ class Page(WebKit2.WebView):
         self.has_drawn = False
         self.waiting = None  # the request at `next`
         self.outbox = []
+        self._patience = None
         self.decisions = {}
         self._draws_unseen = False
         for signal, listener in {
@@ -188,7 +192,7 @@ class Page(WebKit2.WebView):
         elif event == WebKit2.LoadEvent.STARTED:
             self.tell('started')
         elif event == WebKit2.LoadEvent.COMMITTED:
-            self.waiting = None
+            self.wait_for(None)
             self.outbox.clear()
         elif event == WebKit2.LoadEvent.FINISHED:
             response = self.get_main_resource() and self.get_main_resource().get_response()
@@ -199,7 +203,7 @@ class Page(WebKit2.WebView):
         return True
 
     def _on_process_gone(self, _, reason):
-        self.waiting = None
+        self.wait_for(None)
         if self.has_process:
             self.tell('gone', reason=reason.value_nick)
         else:
@@ -235,11 +239,26 @@ class Page(WebKit2.WebView):
     def is_own(self):
         return (self.get_uri() or '').startswith(f'{ORIGIN}/')
 
+    def wait_for(self, request):
+        """The page asks for what comes next; without a request it is a new page, or none."""
+        self.waiting = request
+        if self._patience:
+            GLib.source_remove(self._patience)
+            self._patience = None
+
     def deliver(self):
         if self.waiting and self.outbox:
             _respond(self.waiting, b''.join(self.outbox))
             self.waiting = None
             self.outbox.clear()
+            self._patience = GLib.timeout_add_seconds(PATIENCE_S, callback(self._end_hanging))
+
+    def _end_hanging(self):
+        self._patience = None
+        if self.get_inspector().get_web_view():
+            return  # a developer may have halted it
+        log('warn', 'A page hung and is ended', address=self.get_uri())
+        self.terminate_web_process()
 
 
 def _make_settings(developer):
@@ -268,7 +287,9 @@ def find(window):
 
 
 def forget(window):
-    _pages.pop(window, None)
+    page = _pages.pop(window, None)
+    if page:
+        page.wait_for(None)
 
 
 @command('page.load')
@@ -339,7 +360,7 @@ def _serve_port(request, path):
     if not isinstance(page, Page) or request.get_http_headers().get_one('X-Port-Key') != page.key:
         _respond(request, b'', status=403)
     elif path == '/port/next':
-        page.waiting = request
+        page.wait_for(request)
         page.deliver()
     elif path == '/port/send':
         page.tell('message', address=page.get_uri(), frame=_body(request))
