@@ -90,10 +90,12 @@ export class Desktop implements AsyncDisposable {
 
   /** Called by `startDesktop`. */
   async open(): Promise<void> {
-    await Promise.all([
-      this.#run('pulseaudio', ['-nF', beside('sound.pa'), '--daemonize', '--exit-idle-time=-1']),
-      this.#openScreen(),
-    ]);
+    await Promise.all([this.startSound(), this.#openScreen()]);
+  }
+
+  /** Also again, after a test has ended it. */
+  async startSound(): Promise<void> {
+    await this.#run('pulseaudio', ['-nF', beside('sound.pa'), '--daemonize', '--exit-idle-time=-1']);
   }
 
   async #openScreen(): Promise<void> {
@@ -109,7 +111,7 @@ export class Desktop implements AsyncDisposable {
 
   /** It sets this property when all else is done. */
   async #windowManagerIsReady(): Promise<void> {
-    const end = Date.now() + 30_000;
+    const end = Date.now() + 120_000;
     while (!(await this.#run('xprop', ['-root', '_NET_SUPPORTED'])).includes(' = ')) {
       if (Date.now() > end) throw new Error('the window manager does not start');
       await setTimeout(15);

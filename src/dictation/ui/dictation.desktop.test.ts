@@ -126,6 +126,13 @@ test('a microphone that was unplugged is missed, and heard again when it is back
   await expectSpoken(6);
 });
 
+test('the microphone is heard after the sound server has restarted', async () => {
+  sound('exit');
+  await expect.poll(() => stage.processes('pulseaudio')).toEqual([]);
+  await stage.desktop.startSound();
+  expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
+});
+
 test('a remote endpoint that fails in any way leaves the next dictation working', async () => {
   let reply: [status: number, body: string] | undefined;
   const server = createServer((request, response) => {
