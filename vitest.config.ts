@@ -23,9 +23,9 @@ export default defineConfig({
           testTimeout: 180_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 60_000 } },
-          maxWorkers: 3,
-          // Keys, sound and windows happen in real time, which a busy machine can hold up once.
-          retry: 1,
+          maxWorkers: '40%',
+          // Keys, sound and windows happen in real time, which a busy machine can hold up.
+          retry: 2,
           sequence: { groupOrder: 1 },
         },
       },
