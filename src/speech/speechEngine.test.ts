@@ -124,3 +124,9 @@ test('can be restarted while its worker is still away', async () => {
   expect(engine.getStatus()).toMatchObject({ healthStatus: 'ok', healthDetail: null });
   expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
 });
+
+test('recognises what is still on its way when the model is unloaded', async () => {
+  const recognition = engine.transcribeAudioBuffer(sample('05.wav'));
+  await worker.request('corvena.unload', {});
+  expect((await recognition).text).toBe(expected.get('05.wav'));
+});
