@@ -266,7 +266,8 @@ const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signa
 function startWorkerProcess(env: NodeJS.ProcessEnv): ChildProcess {
   return fork(join(import.meta.dirname, 'worker/onnxWorker.ts'), {
     env,
-    execArgv: ['--title=halvora-onnx', '--max-old-space-size=512'],
+    // With less young memory a recording's buffers count as old before it ends, and stay for seconds.
+    execArgv: ['--title=halvora-onnx', '--max-old-space-size=512', '--min-semi-space-size=4'],
     serialization: 'advanced',
     silent: true,
   });
