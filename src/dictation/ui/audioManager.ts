@@ -7,8 +7,7 @@ import { type RecordingError, toMicrophoneError } from './recordingErrors.ts';
 
 /** Whom a dictation belongs to. Each has its own, so an answer that comes late disturbs no other. */
 export interface DictationOwner {
-  /** Fulfilled when the result is where it belongs. */
-  onTranscriptionComplete(result: DictationResult): Promise<void>;
+  onTranscriptionComplete(result: DictationResult): void;
   onCancelled(): void;
 }
 
@@ -113,11 +112,8 @@ export class AudioManager {
     if (result.kind === 'text' && this.#stage !== processing) return; // cancelled meanwhile
     // A text is on its way to the focused application before the capsule goes.
     if (result.kind === 'skipped') finish();
-    const delivery = owner.onTranscriptionComplete(result);
+    owner.onTranscriptionComplete(result);
     finish();
-    await delivery;
-    // So WebKit leaves a page that was recording while the sound server restarted. A new one hears.
-    if (result.recording?.isDeaf) location.reload();
   }
 
   #enter(stage: Stage): void {

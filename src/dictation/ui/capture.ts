@@ -6,16 +6,12 @@ import { WavWriter } from './wavWriter.ts';
 
 /** Closing a microphone holds up the page for 50 ms, in which no text could arrive. Most have by then. */
 const CLOSE_AFTER_MS = 250;
-/** How far the clock of the sound may stay behind. */
-const CLOCK_TOLERANCE_MS = 1000;
 
 /** What a microphone heard from start to stop. */
 export interface Recording {
   wav: Uint8Array<ArrayBuffer>;
   durationMs: number;
   speech: SpeechGateState;
-  /** The page gets no sound any more, not even silence. */
-  isDeaf: boolean;
 }
 
 /** A running recording. Either way of ending it lets go of the microphone. */
@@ -68,13 +64,10 @@ export async function startCapture(
       discard,
       async stop() {
         const durationMs = Math.round(performance.now() - startedAt);
-        // A busy machine's clock may stay behind too, but it runs.
-        const clockMs = (graph?.currentTime ?? 0) * 1000;
-        const isDeaf = clockMs < Math.min(durationMs - CLOCK_TOLERANCE_MS, durationMs / 2);
         discard();
         // A page that was busy hears of the key's release before it gets the last words.
         await lastBlock.promise;
-        return { wav: wav.finish(), durationMs, speech, isDeaf };
+        return { wav: wav.finish(), durationMs, speech };
       },
     };
   } catch (error) {

@@ -43,9 +43,9 @@ export class DictationSession implements DictationOwner {
     this.#track('dictation_started');
   }
 
-  async onTranscriptionComplete(result: DictationResult): Promise<void> {
-    if (result.kind === 'text' && result.text) await this.#deliver(result);
-    else await this.#endWithoutText(result);
+  onTranscriptionComplete(result: DictationResult): void {
+    if (result.kind === 'text' && result.text) void this.#deliver(result);
+    else this.#endWithoutText(result);
   }
 
   onCancelled(): void {
@@ -91,7 +91,7 @@ export class DictationSession implements DictationOwner {
         this.#track('error_occurred', { ...output, ...error, safe_message: 'Dictation output failed' });
       this.#finish('output_failed', { ...output, ...error });
     }
-    await saveTranscription(recording, text, rawText);
+    void saveTranscription(recording, text, rawText);
   }
 
   async #paste(text: string): Promise<PasteOutcome | undefined> {
@@ -105,7 +105,7 @@ export class DictationSession implements DictationOwner {
     }
   }
 
-  async #endWithoutText(result: DictationResult): Promise<void> {
+  #endWithoutText(result: DictationResult): void {
     const { outcome, status, reason, error } = explainMissingText(result, i18n.t);
     const audio = describeAudio(result);
     // The engine did its work when all that it wrote was tidied away.
@@ -129,7 +129,7 @@ export class DictationSession implements DictationOwner {
       });
     }
     if (result.kind === 'failed' && result.recording) {
-      await saveFailedTranscription(result.recording, result.error);
+      void saveFailedTranscription(result.recording, result.error);
     }
   }
 

@@ -5,18 +5,16 @@ import { useSettingsStore } from '../../settings/ui/settingsStore.ts';
 import type { Notice } from './dictationSession.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 
-/** A microphone and an audio graph that hear what a test says, on a clock that it moves. */
+/** A microphone and an audio graph that hear what a test says. */
 const sound = {
   openMicrophones: 0,
   openGraphs: 0,
-  clock: 60,
   loudness: 0.5,
   deliver: (_frames?: number) => {},
 };
 
 class FakeGraph {
   sampleRate = 16_000;
-  currentTime = sound.clock;
   audioWorklet = { addModule: async () => {} };
   constructor() {
     sound.openGraphs++;
@@ -286,24 +284,6 @@ test('a recording that can not be written ends all the same', async () => {
   vi.unstubAllGlobals();
   expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
   expect(endings()).toMatchObject([{ outcome: 'transcription_failed' }]);
-});
-
-test('a page whose sound stands still is loaded anew, but not before its text is inserted', async () => {
-  const reload = vi.fn();
-  vi.stubGlobal('location', { reload });
-  const { promise, resolve } = Promise.withResolvers<{ inserted: boolean; fallback: boolean }>();
-  bridge.pasteText.mockReturnValueOnce(promise);
-  open();
-  sound.clock = 0;
-  await dictate(2000);
-  sound.clock = 60;
-  engine[0]?.answer('да');
-  await wait();
-  expect(reload).not.toHaveBeenCalled();
-  resolve({ inserted: true, fallback: false });
-  await wait();
-  expect(reload).toHaveBeenCalledOnce();
-  vi.unstubAllGlobals();
 });
 
 test('a text that could not be inserted ends as such', async () => {
