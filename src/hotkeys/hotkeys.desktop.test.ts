@@ -114,28 +114,34 @@ print('held', flush=True)
 while True: d.next_event()
 `;
 
-test('a paste, which presses Ctrl itself, leaves a dictation alone whose hotkey has Ctrl in it', async () => {
-  const { desktop } = run;
-  await choose('Control+Super', 'push');
-  const hands = desktop.start('/usr/bin/python3', ['-c', HOLD_CTRL_SUPER], {
-    stdio: ['pipe', 'inherit', 'inherit'],
-  });
-  await expectHeard('start-dictation');
-  await once(desktop.start(resolveBinaryPath('linux-fast-paste') ?? ''), 'exit');
-  await expectHeard();
-  hands.stdin?.end();
-  await expectHeard('stop-dictation');
-});
+test.each([
+  ['F8', ['74']],
+  ['Control+Super', ['37', '133']],
+])(
+  'a paste, which releases all keys and presses Ctrl, does not end the dictation of a held %s',
+  async (hotkey, places) => {
+    const { desktop } = run;
+    await choose(hotkey, 'push');
+    const hands = desktop.start('/usr/bin/python3', ['-c', HOLD, ...places], {
+      stdio: ['pipe', 'inherit', 'inherit'],
+    });
+    await expectHeard('start-dictation');
+    await once(desktop.start(resolveBinaryPath('linux-fast-paste') ?? ''), 'exit');
+    await expectHeard();
+    hands.stdin?.end();
+    await expectHeard('stop-dictation');
+  },
+);
 
 /** On the screen's own keyboard, as a person does; xdotool and a paste share another one. */
-const HOLD_CTRL_SUPER = `
+const HOLD = `
 import ctypes, sys
 x, xi, xtest = (ctypes.CDLL(f'lib{name}.so.6') for name in ('X11', 'Xi', 'Xtst'))
 x.XOpenDisplay.restype = xi.XOpenDevice.restype = ctypes.c_void_p
 display = ctypes.c_void_p(x.XOpenDisplay(None))
 keyboard = ctypes.c_void_p(xi.XOpenDevice(display, 7))
 def press(is_down):
-  for key in (37, 133): xtest.XTestFakeDeviceKeyEvent(display, keyboard, key, is_down, None, 0, 0)
+  for key in sys.argv[1:]: xtest.XTestFakeDeviceKeyEvent(display, keyboard, int(key), is_down, None, 0, 0)
   x.XSync(display, 0)
 press(1)
 sys.stdin.read()
