@@ -2,21 +2,23 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Editor } from '../../test/desktop/editor.ts';
+import { shareStage } from '../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../test/shell.ts';
 import { ClipboardManager } from './clipboardManager.ts';
 
 let stage: TestShell;
 let clipboardManager: ClipboardManager;
 
-beforeAll(async () => {
-  stage = await openTestShell({ 'index.html': '<textarea autofocus></textarea>' });
-  clipboardManager = new ClipboardManager(stage.shell.clipboard, stage.desktop.env);
-});
+shareStage(
+  () => openTestShell({ 'index.html': '<textarea autofocus></textarea>' }),
+  (opened) => {
+    stage = opened;
+    clipboardManager = new ClipboardManager(stage.shell.clipboard, stage.desktop.env);
+  },
+);
 beforeEach(() => stage.shell.clipboard.write({ text: COPIED }));
-afterEach(() => stage.reset());
-afterAll(() => stage?.close());
 
 /** Before each paste it is on the clipboard. */
 const COPIED = 'copied before';

@@ -1,7 +1,8 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { shareStage } from '../../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { ShellWindow, WindowOptions } from '../contract.ts';
 
@@ -20,11 +21,12 @@ const pages = {
 const speech = join(import.meta.dirname, '../../../test/fixtures/speech/samples/01.wav');
 
 let stage: TestShell;
-beforeAll(async () => {
-  stage = await openTestShell(pages, { width: 800, height: 600 });
-});
-afterEach(() => stage.reset());
-afterAll(() => stage?.close());
+shareStage(
+  () => openTestShell(pages, { width: 800, height: 600 }),
+  (opened) => {
+    stage = opened;
+  },
+);
 
 async function open(options: Partial<WindowOptions> = {}): Promise<ShellWindow> {
   const window = stage.shell.windows.create({ width: 300, height: 200, show: false, ...options });

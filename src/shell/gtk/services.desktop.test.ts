@@ -3,7 +3,8 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { shareStage } from '../../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { MenuItem, StandardItem } from '../contract.ts';
 import { serviceCases } from '../serviceCases.ts';
@@ -50,18 +51,20 @@ async function expectSeen(seen: string[], ...expected: string[]) {
   seen.length = 0;
 }
 
-async function restartHost() {
-  const [host = 0] = stage.processes('\0-m\0host\0');
-  process.kill(host, 'SIGKILL');
-  await expect.poll(() => stage.processes('\0-m\0host\0')[0] ?? host).not.toBe(host);
-}
-
 describe('on a Linux desktop', () => {
-  // One for each test: some leave traces all over it, or kill a host more often than a shell puts up with.
-  beforeEach(async () => {
-    stage = await openTestShell({ 'index.html': PAGE }, { width: 1000, height: 700 });
-  });
-  afterEach(() => stage?.close());
+  const { renew } = shareStage(
+    () => openTestShell({ 'index.html': PAGE }, { width: 1000, height: 700 }),
+    (opened) => {
+      stage = opened;
+    },
+  );
+
+  async function restartHost() {
+    onTestFinished(renew); // no shell puts up with this very often
+    const [host = 0] = stage.processes('\0-m\0host\0');
+    process.kill(host, 'SIGKILL');
+    await expect.poll(() => stage.processes('\0-m\0host\0')[0] ?? host).not.toBe(host);
+  }
 
   test('other programs read our clipboard, and we read theirs', async () => {
     const { clipboard } = stage.shell;

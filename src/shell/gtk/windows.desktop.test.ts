@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { shareStage } from '../../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { ShellWindow, WindowOptions } from '../contract.ts';
 
@@ -36,11 +37,12 @@ const overlay: WindowOptions = {
 };
 
 let stage: TestShell;
-beforeAll(async () => {
-  stage = await openTestShell({ 'index.html': PAGE }, { width: 800, height: 600 });
-});
-afterEach(() => stage.reset());
-afterAll(() => stage?.close());
+shareStage(
+  () => openTestShell({ 'index.html': PAGE }, { width: 800, height: 600 }),
+  (opened) => {
+    stage = opened;
+  },
+);
 
 async function open(options: WindowOptions): Promise<ShellWindow> {
   const window = stage.shell.windows.create(options);
