@@ -50,6 +50,7 @@ export class HostKeeper {
   }
 
   #startAnew(): void {
+    if (!this.#isWanted) return;
     const now = Date.now();
     this.#ends = [...this.#ends.filter((end) => now - end < 60_000), now];
     if (this.#ends.length >= MOST_ENDS_IN_A_MINUTE) {
