@@ -29,7 +29,7 @@ interface DictationStore {
 export const saveTranscription = (recording: Recording, text: string, rawText: string): Promise<void> =>
   save([text, rawText], recording, { provider: 'corvena', model: CORVENA_TRANSCRIPTION_MODEL });
 
-/** Keeps what could not be transcribed, to be tried again. */
+/** Keeps a recording that could not be transcribed. */
 export const saveFailedTranscription = (
   recording: Recording,
   { message, code }: TranscriptionError,
