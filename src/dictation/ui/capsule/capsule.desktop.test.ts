@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Capsule, openCapsules } from '../../../../test/capsule/openCapsules.ts';
 import type { Stretch } from '../../../../test/capsule/stage.tsx';
@@ -63,6 +64,14 @@ test.each<[phase: string, stretches: Stretch[], spots: Spot[]]>([
 ])('looks as it should: %s', async (_, stretches, spots) => {
   await capsule.run('draw', ...stretches);
   await expectLook(spots);
+});
+
+test('moves as long as it is shown', async () => {
+  await capsule.run('show', { phase: 'listening', audioLevel: 0.5 });
+  await expectLook(pill);
+  await setTimeout(1000); // by then it has its shape
+  const before = look(84, 52);
+  await expect.poll(() => difference(look(84, 52), before)).toBeGreaterThan(32);
 });
 
 test('goes on after its context was lost in the middle of a dictation', async () => {
