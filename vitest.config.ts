@@ -19,8 +19,8 @@ export default defineConfig({
         test: {
           name: 'desktop',
           include: ['src/**/*.desktop.test.ts', 'test/**/*.test.ts'],
-          // They only end what hangs: a busy machine takes its time.
-          testTimeout: 180_000,
+          // They only end what hangs: a busy machine takes its time. A test that is given up runs on beside the next.
+          testTimeout: 600_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 60_000 } },
           maxWorkers: '40%',
