@@ -190,34 +190,21 @@ describe('pointing dictation at the engine', () => {
   const own = 'https://own.example';
   const done = { _quastelAsrDefaultsApplied: '1' };
 
-  it.each<[name: string, stored: Texts, hadSettings: boolean, changes: object, isFirst: boolean]>([
-    ['a first start', {}, false, firstChanges, true],
-    [
-      'an address of an earlier engine',
-      { corvenaBaseUrl: 'http://127.0.0.1:8765/v1' },
-      true,
-      firstChanges,
-      true,
-    ],
-    ['a server of the user', { remoteTranscriptionUrl: own }, true, { corvenaBaseUrl: base }, false],
-    [
-      'two servers of the user',
-      { remoteTranscriptionUrl: own, cloudTranscriptionBaseUrl: own },
-      true,
-      {},
-      false,
-    ],
+  it.each<[name: string, stored: Texts, hadSettings: boolean, changes: object]>([
+    ['a first start', {}, false, firstChanges],
+    ['an address of an earlier engine', { corvenaBaseUrl: 'http://127.0.0.1:8765/v1' }, true, firstChanges],
+    ['a server of the user', { remoteTranscriptionUrl: own }, true, { corvenaBaseUrl: base }],
+    ['two servers of the user', { remoteTranscriptionUrl: own, cloudTranscriptionBaseUrl: own }, true, {}],
     [
       'an engine that moved',
       { ...done, remoteTranscriptionUrl: 'http://127.0.0.1:8766/v1', corvenaBaseUrl: own },
       false,
       { remoteTranscriptionUrl: base },
-      false,
     ],
-  ])('with %s', (_, stored, hadSettings, changes, isFirst) => {
+  ])('with %s', (_, stored, hadSettings, changes) => {
     const { storage } = storageOf(stored);
     const status = { ...engine, apiBaseUrl: `${base}//` };
-    expect(localSpeechDefaults(storage, status, hadSettings)).toEqual({ isFirst, changes });
+    expect(localSpeechDefaults(storage, status, hadSettings)).toEqual(changes);
   });
 
   it('waits for an engine with an address', () => {
@@ -227,7 +214,7 @@ describe('pointing dictation at the engine', () => {
       { ...engine, apiBaseUrl: '' },
       { ...engine, available: false, apiBaseUrl: base },
     ]) {
-      expect(localSpeechDefaults(storage, status, false)).toEqual({ isFirst: false, changes: {} });
+      expect(localSpeechDefaults(storage, status, false)).toBeUndefined();
     }
   });
 });

@@ -1,7 +1,10 @@
 import type { CorvenaSidecarStatus } from '../../speech/common/corvenaSidecarStatus.ts';
 import type { SettingsStorage, SettingValues } from './settings.ts';
 
-/** Set once the addresses have been pointed at the speech engine of this machine. */
+/**
+ * Set once the addresses have been pointed at the speech engine of this machine. Without it, an address of the
+ * engine is taken for an earlier version's, whose settings give way.
+ */
 export const LOCAL_SPEECH_FLAG = '_quastelAsrDefaultsApplied';
 
 const localAddress =
@@ -11,15 +14,15 @@ const localAddress =
 export const isLocalSpeechEndpoint = (address: string): boolean => localAddress.test(address.trim());
 
 /**
- * The preferences that point dictation at the speech engine as it now is. An address that somebody set to
- * another server stays.
+ * The preferences that point dictation at the speech engine as it now is; nothing while it has no address. An
+ * address that somebody set to another server stays.
  */
 export function localSpeechDefaults(
   storage: SettingsStorage,
   status: CorvenaSidecarStatus | null | undefined,
   hadTranscriptionSettings: boolean,
-): { isFirst: boolean; changes: Partial<SettingValues> } {
-  if (!status?.available || !status.apiBaseUrl) return { isFirst: false, changes: {} };
+): Partial<SettingValues> | undefined {
+  if (!status?.available || !status.apiBaseUrl) return;
   const base = status.apiBaseUrl.replace(/\/+$/, '');
   const remote = storage.getItem('remoteTranscriptionUrl') ?? '';
   const own = storage.getItem('corvenaBaseUrl') ?? '';
@@ -30,22 +33,16 @@ export function localSpeechDefaults(
     (!hadTranscriptionSettings || [remote, own, former].some(isLocalSpeechEndpoint));
   if (isFirst) {
     return {
-      isFirst,
-      changes: {
-        remoteTranscriptionUrl: base,
-        corvenaBaseUrl: base,
-        useCleanupModel: false,
-        useDictationAgent: false,
-        preferredLanguage: 'ru',
-      },
+      remoteTranscriptionUrl: base,
+      corvenaBaseUrl: base,
+      useCleanupModel: false,
+      useDictationAgent: false,
+      preferredLanguage: 'ru',
     };
   }
   const mayFollow = (address: string) => address === '' || isLocalSpeechEndpoint(address);
   return {
-    isFirst,
-    changes: {
-      ...(mayFollow(remote) && { remoteTranscriptionUrl: base }),
-      ...(mayFollow(own || former) && { corvenaBaseUrl: base }),
-    },
+    ...(mayFollow(remote) && { remoteTranscriptionUrl: base }),
+    ...(mayFollow(own || former) && { corvenaBaseUrl: base }),
   };
 }

@@ -128,6 +128,16 @@ describe('a window that opens', () => {
     expect(settings().remoteTranscriptionUrl).toBe('http://127.0.0.1:8766/v1');
   });
 
+  it('leaves the server that the user chose, however often the engine reports', async () => {
+    const engine = { available: true, apiBaseUrl: 'vorlen-local://corvena/v1' };
+    answers.getCorvenaSidecarStatus = engine;
+    const chosen = { remoteTranscriptionUrl: 'https://speech.example', useCleanupModel: true };
+    const { settings, initializeSettings } = await openWindow({ ...chosen, useCleanupModel: 'true' });
+    await initializeSettings();
+    listeners.onCorvenaSidecarStatus?.(engine);
+    expect(settings()).toMatchObject({ ...chosen, corvenaBaseUrl: engine.apiBaseUrl });
+  });
+
   it('works without the main process', async () => {
     vi.stubGlobal('bridge', undefined);
     const { settings, initializeSettings } = await openWindow();

@@ -110,9 +110,10 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
 /** Points dictation at the engine of this machine, wherever it now answers. */
 export function applyLocalAsrDefaults(status: CorvenaSidecarStatus): void {
   if (!storage) return;
-  const { isFirst, changes } = localSpeechDefaults(storage, status, hadTranscriptionSettings);
+  const changes = localSpeechDefaults(storage, status, hadTranscriptionSettings);
+  if (!changes) return;
+  storage.setItem(LOCAL_SPEECH_FLAG, '1');
   writeSettingsBatch(changes);
-  if (isFirst) storage.setItem(LOCAL_SPEECH_FLAG, '1');
 }
 
 const pinnedKeys = ['uiLanguage', 'preferredLanguage', 'theme'];
