@@ -1,7 +1,7 @@
 import { CircleCheck, Info, LoaderCircle, OctagonX, TriangleAlert } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Toaster, type ToasterProps } from 'sonner';
-import { useTheme } from './useTheme.ts';
+import { FORCE_LIGHT, useTheme } from './useTheme.ts';
 
 const size = 16;
 
@@ -24,9 +24,10 @@ const look = {
 /** Where the control panel's short notices appear; the other windows have none. */
 export function AppToaster(options: ToasterProps) {
   const { theme } = useTheme();
+  const chosen = theme === 'auto' ? 'system' : theme;
   return (
     <Toaster
-      theme={theme === 'auto' ? 'system' : theme}
+      theme={FORCE_LIGHT ? 'light' : chosen}
       className="toaster group"
       position="bottom-right"
       closeButton

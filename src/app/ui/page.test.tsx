@@ -117,6 +117,22 @@ it.each([
   expect(seen).toEqual(expected);
 });
 
+it('notices are light on a page that stays light on a dark desktop', async () => {
+  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }));
+  stubBridge({ getPlatform: () => 'win32' });
+  const { SettingsProvider } = await import('../../settings/ui/SettingsProvider.tsx');
+  const { AppToaster } = await import('./AppToaster.tsx');
+  const { toast } = await import('sonner');
+  render(
+    <SettingsProvider>
+      <AppToaster />
+    </SettingsProvider>,
+  );
+  toast('Saved');
+  const notice = await screen.findByText('Saved');
+  expect(notice.closest('[data-sonner-theme]')?.getAttribute('data-sonner-theme')).toBe('light');
+});
+
 function Broken(): never {
   throw new TypeError('no such note');
 }

@@ -3,7 +3,7 @@ import { getCachedPlatform } from '../../base/ui/platform.ts';
 import { useSettings } from '../../settings/ui/SettingsProvider.tsx';
 
 /** Windows of this application stay light on Windows. */
-const FORCE_LIGHT = getCachedPlatform() === 'win32';
+export const FORCE_LIGHT = getCachedPlatform() === 'win32';
 const systemPrefersDark = matchMedia('(prefers-color-scheme: dark)');
 
 type Theme = 'light' | 'dark' | 'auto';
