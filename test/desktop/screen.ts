@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
 import { crc32, deflateSync } from 'node:zlib';
 
 /**
@@ -20,8 +20,20 @@ export class Screen {
   pixel(x: number, y: number): string {
     const inside = x >= 0 && y >= 0 && x < this.#width && y < this.#height;
     if (!inside) throw new RangeError(`(${x}, ${y}) is outside the screen`);
-    const color = this.#pixels().readUInt32LE((y * this.#width + x) * 4) & 0xffffff;
+    const color = this.#read((y * this.#width + x) * 4) & 0xffffff;
     return `#${color.toString(16).padStart(6, '0')}`;
+  }
+
+  /** Four bytes of the pixels: tests look at hundreds of places at once, and the whole file has megabytes. */
+  #read(offset: number): number {
+    const file = openSync(this.#file, 'r');
+    try {
+      const pixel = Buffer.alloc(4);
+      readSync(file, pixel, 0, 4, fstatSync(file).size - this.#width * this.#height * 4 + offset);
+      return pixel.readUInt32LE();
+    } finally {
+      closeSync(file);
+    }
   }
 
   png(): Buffer {
