@@ -1,9 +1,20 @@
 import { defineConfig } from 'vitest/config';
+import type { Reporter } from 'vitest/node';
+
+/** Why a test needed another try: the next time it may need one too many. */
+const tellOfRetries: Reporter = {
+  onTestCaseResult(test) {
+    if (!test.diagnostic()?.flaky) return;
+    for (const { stack } of test.result().errors ?? [])
+      console.log(`Tried again: ${test.fullName}\n${stack}`);
+  },
+};
 
 // Rules and managers run many at a time; what starts a whole virtual desktop runs a few at a time.
 export default defineConfig({
   test: {
     silent: 'passed-only',
+    reporters: ['default', tellOfRetries],
     globalSetup: 'test/temporaryFolder.ts',
     projects: [
       {
