@@ -74,3 +74,11 @@ test('what a killed application leaves behind ends, and the next start works', a
   next.kill('SIGTERM');
   expect(await exitCode(next)).toBe(0);
 });
+
+test('it ends with the npm that started it', async () => {
+  const npm = desktop.start('npm', ['start', '--silent'], { cwd: appFolder, stdio: 'ignore' });
+  await controlPanelHasFocus();
+  const children = family(npm.pid ?? 0);
+  npm.kill('SIGTERM');
+  await expect.poll(() => alive(children)).toEqual([]);
+});
