@@ -228,6 +228,33 @@ test.each([
   expect(notices).toHaveLength(expectedNotices);
 });
 
+test.each([
+  ['start', 'stop'],
+  ['toggle', 'toggle'],
+])(
+  'a %s while the text before is recognised records once that is there, unless a %s comes before',
+  async (start, stop) => {
+    const view = open();
+    await dictate(500);
+    await tell(start);
+    await tell(stop);
+    engine[0]?.answer('раз');
+    await wait();
+    expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
+
+    await dictate(500);
+    await tell(start);
+    engine[1]?.answer('два');
+    await wait();
+    expect(view.current.isRecording).toBe(true);
+    await speak(500);
+    await tell(stop);
+    engine[2]?.answer('три');
+    await wait();
+    expect(pasted()).toEqual(['раз', 'два', 'три']);
+  },
+);
+
 test('a stop that comes while the microphone opens is not lost', async () => {
   open();
   const { promise, resolve } = Promise.withResolvers<void>();

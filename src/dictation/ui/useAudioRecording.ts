@@ -29,10 +29,13 @@ export function useAudioRecording(toast?: Notify) {
     const { bridge } = globalThis;
     if (!bridge) return;
     const logLevel = createLevelLog();
+    /** A dictation that somebody began while the text before is still being recognised. */
+    let next: ActivationMode | undefined;
     const manager = new AudioManager({
-      onStateChange(next) {
-        setState(next);
-        if (!next.isRecording) setAudioLevel(0);
+      onStateChange(state) {
+        setState(state);
+        if (!state.isRecording) setAudioLevel(0);
+        if (next && !state.isProcessing) void start(next);
       },
       onAudioLevel(reading) {
         if (!manager.getState().isRecording) return; // the last words, which come a moment later
@@ -43,26 +46,28 @@ export function useAudioRecording(toast?: Notify) {
     });
     recorder.current = manager;
 
-    async function start(activationMode: ActivationMode): Promise<boolean> {
+    async function start(activationMode: ActivationMode) {
+      next = manager.getState().isProcessing ? activationMode : undefined;
+      if (next) return;
       const hasBegun = await manager.startRecording(() => new DictationSession(activationMode, notify));
       if (hasBegun) void playStartCue();
-      return hasBegun;
+      else if (activationMode === 'hold') void bridge?.hideDictationPanel();
     }
     function stop() {
+      next = undefined;
       if (manager.stopRecording()) void playStopCue();
     }
     const subscriptions = [
       bridge.onToggleDictation(() => {
-        if (manager.getState().isRecording) stop();
+        if (next || manager.getState().isRecording) stop();
         else void start('toggle');
       }),
-      bridge.onStartDictation(async () => {
-        if (!(await start('hold'))) void bridge.hideDictationPanel();
-      }),
+      bridge.onStartDictation(() => void start('hold')),
       bridge.onStopDictation(stop),
     ];
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
+      next = undefined;
       manager.cleanup();
     };
   }, []);
