@@ -7,6 +7,7 @@ import { Spinner } from '../../kit/ui/Spinner.tsx';
 import { useZovududeAppleSkin } from '../../kit/ui/useZovududeAppleSkin.ts';
 import { isCorvenaModelReady } from '../../speech/common/corvenaSidecarStatus.ts';
 import { useCorvenaSidecarStatus } from '../../speech/ui/useCorvenaSidecarStatus.ts';
+import { useSettings } from './SettingsProvider.tsx';
 import './controlPanel.css';
 
 const WIDTH = 500;
@@ -44,17 +45,25 @@ function WindowControls() {
   );
 }
 
-/** In one line, until there are settings to show. */
+/** With the one thing to know, until there are settings to show. */
 function EngineStatus() {
   const { t } = useTranslation();
+  const { dictationKey, activationMode } = useSettings();
   const { status, restart, isRestarting } = useCorvenaSidecarStatus();
   if (!status) return <p className="engine-status" />;
   if (isCorvenaModelReady(status)) {
     return (
-      <p className="engine-status">
-        <Check className="engine-ready" size={20} />
-        {t('controlPanel.engine.ready')}
-      </p>
+      <>
+        <p className="engine-status">
+          <Check className="engine-ready" size={20} />
+          {t('controlPanel.engine.ready')}
+        </p>
+        {dictationKey && (
+          <p className="how-to-dictate">
+            {t(`controlPanel.howToDictate.${activationMode}`, { hotkey: dictationKey })}
+          </p>
+        )}
+      </>
     );
   }
   if (status.healthStatus === 'error' && !isRestarting) {
