@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
 import { pageScript } from '../../bridge/pageScript.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
@@ -14,7 +14,7 @@ import type { CorvenaSidecarStatus } from '../../speech/common/corvenaSidecarSta
 import { sidecarStatusChannels } from '../../speech/common/speechChannels.ts';
 import { bridgeTable } from '../common/bridgeTable.ts';
 
-const engine: CorvenaSidecarStatus = {
+const loading: CorvenaSidecarStatus = {
   ...{ available: true, running: true, port: null, apiBaseUrl: 'vorlen-local://corvena/v1' },
   ...{ healthStatus: 'loading', modelStage: 'downloading', modelProgress: 43 },
 };
@@ -22,6 +22,7 @@ const engine: CorvenaSidecarStatus = {
 const pages = mkdtempSync(join(tmpdir(), 'vorlen-pages-'));
 let desktop: Desktop;
 let shell: GtkShell;
+let engine: CorvenaSidecarStatus;
 /** What pages asked for: the channel, and the arguments. */
 const asked: [channel: string, ...args: unknown[]][] = [];
 
@@ -42,6 +43,9 @@ beforeAll(async () => {
   await shell.app.start();
 });
 
+beforeEach(() => {
+  engine = loading;
+});
 afterEach(() => {
   for (const window of shell.windows.all()) window.destroy();
   shell.app.setTheme('system');
@@ -72,11 +76,8 @@ test('two windows of the one page show their own views and agree on the settings
   await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
   await expect.poll(() => asked).toContainEqual(['resize-control-panel-to-content', 360, 500]);
 
-  sendEvent(controlPanel, sidecarStatusChannels.onCorvenaSidecarStatus, {
-    ...engine,
-    apiBaseUrl: 'http://127.0.0.1:8765/v1',
-    healthStatus: 'ok',
-  });
+  engine = { ...loading, apiBaseUrl: 'http://127.0.0.1:8765/v1', healthStatus: 'ok' };
+  sendEvent(controlPanel, sidecarStatusChannels.onCorvenaSidecarStatus, engine);
   await expect.poll(text).toContain('Распознавание готово к работе');
   await expect.poll(() => stored(overlay, 'remoteTranscriptionUrl')).toBe('http://127.0.0.1:8765/v1');
 
