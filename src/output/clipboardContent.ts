@@ -66,8 +66,8 @@ export class ClipboardContent {
       ['xclip', ['-selection', 'primary', '-o']],
       ['xsel', ['--primary', '--output']],
     ];
-    for (const [command, args] of readers) {
-      if (!this.#session().isWayland || !this.#tools.commandExists(command)) continue;
+    for (const [command, args] of this.#session().isWayland ? readers : []) {
+      if (!this.#tools.commandExists(command)) continue;
       try {
         return await runTool(command, args, { limitMs: TOOL_LIMIT_MS, env: this.#env });
       } catch {
