@@ -5,6 +5,8 @@ export interface PasteOptions {
   /** Put back what the clipboard held; default true. */
   restoreClipboard?: boolean;
   allowClipboardFallback?: boolean;
+  /** A dictated text: where it follows another one, a blank comes between them. Default: exactly what is given. */
+  followsDictation?: boolean;
 }
 
 /** How a paste ended. */
