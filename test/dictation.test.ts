@@ -6,48 +6,25 @@ import { type Desktop, startDesktop } from './desktop/desktop.ts';
 import type { Editor } from './desktop/editor.ts';
 import { output } from './desktop/programs.ts';
 import { processesOf } from './shell.ts';
-import { lettersWrong, recordings, rememberSetting, startVorlen, watchCapsule } from './vorlen.ts';
+import { createSpeaker, expectSpoken, type Recording } from './speaker.ts';
+import { recordings, rememberSetting, startVorlen, watchCapsule } from './vorlen.ts';
 
 // The whole road with nothing replaced: keys, microphone, recognition, clipboard, editor.
 let desktop: Desktop;
 let editor: Editor;
-let isCapsuleVisible: () => boolean;
+let speaker: ReturnType<typeof createSpeaker>;
 
 beforeAll(async () => {
   desktop = await startDesktop();
   await startVorlen(desktop);
   editor = await desktop.openEditor();
-  isCapsuleVisible = watchCapsule(desktop);
+  speaker = createSpeaker(desktop, editor);
 });
 afterEach(() => desktop.releaseAll());
 afterAll(() => desktop?.close());
 
-type Recording = (typeof recordings)[number];
 const [first, second, third] = recordings as [Recording, Recording, Recording];
 const long = recordings.at(-1) as Recording;
-
-/** As a person does it: holds the key, speaks when the capsule has come, lets go. */
-async function dictate({ file }: Recording) {
-  await expect.poll(isCapsuleVisible, { interval: 5 }).toBe(false);
-  await desktop.keys.down('F8');
-  await expect.poll(isCapsuleVisible, { interval: 5 }).toBe(true);
-  await desktop.playIntoMicrophone(file);
-  await desktop.keys.up('F8');
-}
-
-/** What comes into the editor while something is done, as soon as it isn't nothing. */
-async function newText(action: () => Promise<void>): Promise<string> {
-  const before = await editor.text();
-  await action();
-  await expect.poll(editor.text, { interval: 5 }).not.toBe(before);
-  return (await editor.text()).slice(before.length);
-}
-
-/** The small model spells by ear: where a sound meets the border of its frames, a letter or a blank may differ. */
-function expectSpoken(text: string, recording: Recording) {
-  const wrong = lettersWrong(text, recording.text) / recording.text.length;
-  expect(wrong, `heard "${text}" for "${recording.text}"`).toBeLessThan(0.1);
-}
 
 test('a spoken sentence stands in the editor, and all else is as before', async () => {
   const clipboard = (...args: string[]) => output('xclip', ['-selection', 'clipboard', ...args], desktop.env);
@@ -61,36 +38,34 @@ test('a spoken sentence stands in the editor, and all else is as before', async 
   createInterface(focus.stdout as NodeJS.ReadableStream).on('line', (line) => focused.push(line));
   await expect.poll(() => focused.length).toBe(1);
 
-  expectSpoken(await newText(() => dictate(first)), first);
+  expectSpoken(await speaker.newText(() => speaker.dictate(first)), first);
 
-  await expect.poll(isCapsuleVisible).toBe(false);
+  await expect.poll(speaker.isCapsuleVisible).toBe(false);
   await expect.poll(() => clipboard('-o')).toBe('what I had copied');
   expect(focused).toHaveLength(1);
 });
 
 test('ten sentences in a row come in order', async () => {
   for (const recording of recordings.slice(0, 10)) {
-    expectSpoken(await newText(() => dictate(recording)), recording);
+    expectSpoken(await speaker.newText(() => speaker.dictate(recording)), recording);
   }
 });
 
 test('Escape drops what was said, and the next sentence comes alone', async () => {
   const before = await editor.text();
-  await desktop.keys.down('F8');
-  await expect.poll(isCapsuleVisible).toBe(true);
-  await desktop.playIntoMicrophone(first.file);
+  await speaker.speak(first);
   await desktop.keys.tap('Escape');
-  await expect.poll(isCapsuleVisible).toBe(false);
+  await expect.poll(speaker.isCapsuleVisible).toBe(false);
   await desktop.keys.up('F8');
   await pause(500);
   expect(await editor.text()).toBe(before);
 
-  expectSpoken(await newText(() => dictate(second)), second);
+  expectSpoken(await speaker.newText(() => speaker.dictate(second)), second);
 });
 
 test('after the recogniser was killed the next sentence comes', async () => {
   await desktop.keys.down('F8');
-  await expect.poll(isCapsuleVisible).toBe(true);
+  await expect.poll(speaker.isCapsuleVisible).toBe(true);
   const [recogniser] = processesOf(desktop, 'halvora-onnx');
   if (!recogniser) throw new Error('no recogniser runs');
   process.kill(recogniser, 'SIGKILL');
@@ -98,7 +73,7 @@ test('after the recogniser was killed the next sentence comes', async () => {
   await expect.poll(() => processesOf(desktop, 'halvora-onnx')).not.toEqual([]);
   await pause(1000); // it loads the model again
 
-  expectSpoken(await newText(() => dictate(third)), third);
+  expectSpoken(await speaker.newText(() => speaker.dictate(third)), third);
 });
 
 test('the recogniser keeps no record of its use for its makers', () => {
