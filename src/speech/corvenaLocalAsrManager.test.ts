@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resourcesFolder } from '../base/folders.ts';
 import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
-import type { OnnxWorkerClient } from './onnxWorkerClient.ts';
+import { type OnnxWorkerClient, WorkerCrashedError } from './onnxWorkerClient.ts';
 
 const FILES = ['encoder.onnx', 'decoder.onnx', 'joint.onnx', 'vocab.txt'].map(
   (name) => `v3_e2e_rnnt_${name}`,
@@ -162,6 +162,32 @@ test('shows that the model is loaded again after a crash; until then the worker 
 
   worker.emit('abandoned', 'corvena', new Error('worker unavailable'));
   expect(engine.getStatus()).toMatchObject({ healthStatus: 'error', healthDetail: 'worker unavailable' });
+});
+
+test('asks once more for a dictation when the worker is back, and not for ever', async () => {
+  const engine = createEngine();
+  await engine.start();
+  const recording = readFileSync(join(resourcesFolder, '../test/fixtures/speech/samples/01.wav'));
+  worker.request.mockClear();
+  const crash = async () => {
+    setTimeout(() => worker.emit('restored', 'corvena'));
+    worker.emit('lost', 'corvena');
+    throw new WorkerCrashedError();
+  };
+
+  worker.request.mockImplementationOnce(crash).mockResolvedValueOnce({ text: 'said' });
+  expect((await engine.transcribeDictation(recording)).text).toBe('said');
+
+  worker.emit('lost', 'corvena');
+  const early = engine.transcribeDictation(recording);
+  expect(worker.request).toHaveBeenCalledTimes(2);
+  worker.request.mockResolvedValueOnce({ text: 'said meanwhile' });
+  worker.emit('restored', 'corvena');
+  expect((await early).text).toBe('said meanwhile');
+
+  worker.request.mockImplementation(crash);
+  await expect(engine.transcribeDictation(recording)).rejects.toThrow('ONNX worker crashed');
+  expect(worker.request).toHaveBeenCalledTimes(5);
 });
 
 const APPLE = { platform: 'darwin', arch: 'arm64' } as const;

@@ -17,7 +17,12 @@ import { decodeWithFfmpeg } from './decodeWithFfmpeg.ts';
 import { createHttpBridge, MAX_REQUEST_BYTES } from './developerHttpBridge.ts';
 import { prebuiltFfmpeg } from './ffmpegUtils.ts';
 import { ModelFiles } from './modelFiles.ts';
-import { type OnnxWorkerClient, onnxWorkerClient, type WorkerModel } from './onnxWorkerClient.ts';
+import {
+  type OnnxWorkerClient,
+  onnxWorkerClient,
+  WorkerCrashedError,
+  type WorkerModel,
+} from './onnxWorkerClient.ts';
 import { type AneSearch, resolveAneEncoder } from './resolveAneEncoder.ts';
 import { TARGET_SAMPLE_RATE, tryDecodeWav } from './wavReader.ts';
 
@@ -143,6 +148,19 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     return this.#recognise(audio);
   }
 
+  /** The same for what somebody has just said and can't say again: it waits for a worker that comes back from a crash. */
+  async transcribeDictation(audio: Uint8Array): Promise<Recognition> {
+    await this.#untilRestored();
+    try {
+      return await this.transcribeAudioBuffer(audio);
+    } catch (error) {
+      if (!(error instanceof WorkerCrashedError)) throw error;
+      // Once more and no oftener: perhaps it is this recording that kills the worker.
+      await this.#untilRestored();
+      return await this.transcribeAudioBuffer(audio);
+    }
+  }
+
   getFfmpegPath(): string | null {
     return resolveBinaryPath('ffmpeg') ?? prebuiltFfmpeg() ?? null;
   }
@@ -247,6 +265,10 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     this.#worker.on('lost', (model) => ifLoaded(model, () => this.#showLoading('worker restarting')));
     this.#worker.on('restored', (model) => ifLoaded(model, () => this.#showReady()));
     this.#worker.on('abandoned', (model, reason) => ifLoaded(model, () => this.#showFailure(reason)));
+  }
+
+  async #untilRestored(): Promise<void> {
+    while (this.#ready && this.#state.healthStatus === 'loading') await once(this, 'status');
   }
 
   async #recognise(audio: Uint8Array): Promise<Recognition> {

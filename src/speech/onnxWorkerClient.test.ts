@@ -187,6 +187,31 @@ describe('with time in our hands', () => {
     expect(workers).toHaveLength(2);
   });
 
+  test('replaces a worker that hangs, not one that works or loads', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+    const { client, workers, latest } = setUp();
+    const load = client.request('text.load', { modelDir: 'texts' }, { timeoutMs: 300_000 });
+    await vi.advanceTimersByTimeAsync(120_000);
+    latest().answer();
+    await load;
+
+    const long = client.request('text.embed', { text: 'long' }, { timeoutMs: 600_000 });
+    await settle();
+    const { id } = latest().sent.at(-1) as WorkerRequest;
+    for (let run = 0; run < 20; run++) {
+      await vi.advanceTimersByTimeAsync(5000);
+      latest().answer(); // to the last ping
+    }
+    expect(latest().sent.at(-1)).toEqual({ id: 0, method: 'ping', payload: {} });
+    latest().emit('message', { id, result: { text: 'done' } });
+    expect(await long).toEqual({ text: 'done' });
+
+    const lost = expect(client.request('text.embed', { text: '' })).rejects.toThrow('ONNX worker crashed');
+    await vi.advanceTimersByTimeAsync(9000);
+    await lost;
+    expect(workers.map(({ signalCode }) => signalCode)).toEqual(['SIGKILL', null]);
+  });
+
   test('kills a worker that does not stop when it is told to', async () => {
     const { client, latest } = setUp();
     client.request('ping', {}).catch(() => {});

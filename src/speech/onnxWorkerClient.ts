@@ -14,6 +14,10 @@ const MAX_RESPAWN_ATTEMPTS = RESPAWN_BACKOFF_MS.length;
 const SHUTDOWN_TIMEOUT_MS = 5000;
 /** A large model is read from a cold disk. */
 const RELOAD_TIMEOUT_MS = 300_000;
+/** Between two signs of life lies one run of a model: a second for the full one, two on a single processor. */
+const SILENCE_LIMIT_S = 8;
+/** Perhaps it was only slow. */
+const SECOND_SILENCE_LIMIT_S = 3 * SILENCE_LIMIT_S;
 
 export class WorkerCrashedError extends Error {
   override name = 'WorkerCrashedError';
@@ -41,6 +45,7 @@ interface ModelEvents {
 }
 
 interface Pending {
+  method: WorkerMethod;
   resolve: (result: never) => void;
   reject: (reason: Error) => void;
   timer: NodeJS.Timeout;
@@ -61,6 +66,9 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   #reloading: Promise<unknown> | null = null;
   #nextRequestId = 1;
   #crashCount = 0;
+  #pulse: NodeJS.Timeout | null = null;
+  #silentSeconds = 0;
+  #silenceLimit = SILENCE_LIMIT_S;
   #respawnTimer: NodeJS.Timeout | null = null;
   #gaveUp = false;
   #shuttingDown = false;
@@ -182,13 +190,35 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
         this.#pending.delete(id);
         reject(new Error(`onnx worker request timeout: ${method}`));
       }, timeoutMs);
-      this.#pending.set(id, { resolve, reject, timer });
+      this.#pending.set(id, { method, resolve, reject, timer });
+      this.#pulse ??= setInterval(() => this.#takePulse(), 1000);
       try {
         sendRequest(child, { id, method, payload });
       } catch (error) {
         this.#take(id)?.reject(error as Error);
       }
     });
+  }
+
+  /**
+   * Ends a worker that hangs while somebody waits: one that works answers between two runs of its models. Turns are
+   * counted, not time, of which much passes while the computer sleeps.
+   */
+  #takePulse(): void {
+    const waiting = [...this.#pending.values()];
+    if (waiting.length === 0) {
+      clearInterval(this.#pulse ?? undefined);
+      this.#pulse = null;
+      this.#silentSeconds = 0;
+    } else if (waiting.some(({ method }) => isLoad(method))) {
+      // That may take minutes, and has a limit of its own.
+    } else if (++this.#silentSeconds < this.#silenceLimit) {
+      this.#child?.send({ id: 0, method: 'ping', payload: {} }, () => {});
+    } else {
+      debugLogger.error('onnx worker hangs', { silentSeconds: this.#silentSeconds });
+      this.#silenceLimit = SECOND_SILENCE_LIMIT_S;
+      this.#child?.kill('SIGKILL');
+    }
   }
 
   #take(id: number): Pending | undefined {
@@ -200,8 +230,10 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   #onReply(reply: WorkerReply): void {
+    this.#silentSeconds = 0;
     const pending = this.#take(reply.id);
     if (!pending) return;
+    if (!isLoad(pending.method)) this.#silenceLimit = SILENCE_LIMIT_S;
     if ('error' in reply) {
       pending.reject(new Error(reply.error.message));
     } else {

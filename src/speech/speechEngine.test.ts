@@ -103,8 +103,9 @@ test.each([
   expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
 });
 
-test('comes back after its worker was killed in the middle of a recognition', async () => {
+test('comes back after its worker was killed, and then finishes what was dictated', async () => {
   const broken = engine.transcribeAudioBuffer(sample('12.wav'));
+  const dictation = engine.transcribeDictation(sample('07.wav'));
   process.kill(workerPid as number, 'SIGKILL');
   await expect(broken).rejects.toThrow('ONNX worker crashed');
   expect(engine.getStatus().healthStatus).toBe('loading');
@@ -112,7 +113,8 @@ test('comes back after its worker was killed in the middle of a recognition', as
   const message = 'model not ready (loading: worker restarting)';
   expect(await transcribeOverHttp(sample('05.wav'))).toEqual([503, { error: { message } }]);
 
-  await vi.waitFor(() => expect(engine.getStatus().healthStatus).toBe('ok'), { timeout: 15_000 });
+  expect((await dictation).text).toBe(expected.get('07.wav'));
+  expect(engine.getStatus().healthStatus).toBe('ok');
   expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
 });
 

@@ -13,7 +13,8 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const transcribeAudioBuffer = vi.fn(async (audio: Uint8Array) => ({ text: `${audio}`, chunksTotal: 1 }));
 const openFiles = vi.fn(async () => [] as string[]);
 const env = { CORVENA_API_BASE: 'vorlen-local://corvena/v1' };
-const requests = speechRequests({ transcribeAudioBuffer }, { openFiles }, env);
+const transcribeDictation = transcribeAudioBuffer;
+const requests = speechRequests({ transcribeAudioBuffer, transcribeDictation }, { openFiles }, env);
 const nobody = undefined;
 
 test('transcribes exactly the bytes that a page sent', async () => {

@@ -26,7 +26,7 @@ function failure(what: string, error: unknown): { success: false; error: string 
 }
 
 export const speechRequests = (
-  engine: Pick<CorvenaLocalAsrManager, 'transcribeAudioBuffer'>,
+  engine: Pick<CorvenaLocalAsrManager, 'transcribeAudioBuffer' | 'transcribeDictation'>,
   dialogs: Pick<ShellDialogs, 'openFiles'>,
   env = process.env,
 ): Handlers<typeof speechChannels> => ({
@@ -34,7 +34,7 @@ export const speechRequests = (
     if (request?.audio?.byteLength === undefined)
       return { success: false, error: 'Audio payload is required' };
     try {
-      const { text } = await engine.transcribeAudioBuffer(request.audio);
+      const { text } = await engine.transcribeDictation(request.audio);
       return { success: true, text, model: request.model || CORVENA_TRANSCRIPTION_MODEL };
     } catch (error) {
       return failure('Local Corvena IPC transcription error', error);
