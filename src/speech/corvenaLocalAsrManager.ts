@@ -23,6 +23,7 @@ import {
   WorkerCrashedError,
   type WorkerModel,
 } from './onnxWorkerClient.ts';
+import { RecordingsUnderWay } from './recordingsUnderWay.ts';
 import { type AneSearch, resolveAneEncoder } from './resolveAneEncoder.ts';
 import { TARGET_SAMPLE_RATE, tryDecodeWav } from './wavReader.ts';
 
@@ -62,6 +63,7 @@ const STOPPED: State = {
  * text. Every change of its state is a `status` event.
  */
 export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: CorvenaSidecarStatus] }> {
+  readonly recordings = new RecordingsUnderWay();
   readonly #worker: Worker;
   readonly #ane: AneSearch;
   readonly #model: ModelFiles;

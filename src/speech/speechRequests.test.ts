@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RecordingsUnderWay } from './recordingsUnderWay.ts';
 import { speechRequests } from './speechRequests.ts';
 
 let folder: string;
@@ -14,7 +15,9 @@ const transcribeAudioBuffer = vi.fn(async (audio: Uint8Array) => ({ text: `${aud
 const openFiles = vi.fn(async () => [] as string[]);
 const env = { CORVENA_API_BASE: 'vorlen-local://corvena/v1' };
 const transcribeDictation = transcribeAudioBuffer;
-const requests = speechRequests({ transcribeAudioBuffer, transcribeDictation }, { openFiles }, env);
+const recordings = new RecordingsUnderWay();
+const engine = { recordings, transcribeAudioBuffer, transcribeDictation };
+const requests = speechRequests(engine, { openFiles }, env);
 const nobody = undefined;
 
 test('transcribes exactly the bytes that a page sent', async () => {

@@ -26,10 +26,14 @@ function failure(what: string, error: unknown): { success: false; error: string 
 }
 
 export const speechRequests = (
-  engine: Pick<CorvenaLocalAsrManager, 'transcribeAudioBuffer' | 'transcribeDictation'>,
+  engine: Pick<CorvenaLocalAsrManager, 'recordings' | 'transcribeAudioBuffer' | 'transcribeDictation'>,
   dialogs: Pick<ShellDialogs, 'openFiles'>,
   env = process.env,
 ): Handlers<typeof speechChannels> => ({
+  notifyRecordedSamples: (id, samples) => engine.recordings.add(id, samples),
+  notifyRecordingOver: (id) => engine.recordings.end(id),
+  takeUnfinishedRecordings: () => engine.recordings.takeUnfinished(),
+
   async transcribeLocalCorvena(request) {
     if (request?.audio?.byteLength === undefined)
       return { success: false, error: 'Audio payload is required' };

@@ -1,4 +1,4 @@
-import { event, request } from '../../bridge/channels.ts';
+import { event, notice, request } from '../../bridge/channels.ts';
 import type { CorvenaSidecarStatus } from './corvenaSidecarStatus.ts';
 
 export interface LocalTranscriptionRequest {
@@ -32,7 +32,23 @@ export interface Failure {
   error: string;
 }
 
+export interface UnfinishedRecording {
+  id: string;
+  /** As `notifyRecordedSamples` brought them. */
+  samples: Uint8Array;
+}
+
 export const speechChannels = {
+  /**
+   * What is being dictated, while it is: the samples exactly as they will stand in the WAV that
+   * `transcribeLocalCorvena` gets in the end (16-bit, mono, 16 kHz), in order, about once a second. Only for the
+   * built-in engine.
+   */
+  notifyRecordedSamples: notice<(recordingId: string, samples: Uint8Array) => void>('recorded-samples', 2),
+  /** It was cancelled, held no speech, or its text has been handed on: nothing of it stays. No samples may follow. */
+  notifyRecordingOver: notice<(recordingId: string) => void>('recording-over', 1),
+  /** What the page before this one left unfinished when it died, oldest first. Each is given out only once. */
+  takeUnfinishedRecordings: request<() => UnfinishedRecording[]>('take-unfinished-recordings'),
   transcribeLocalCorvena: request<
     (request: LocalTranscriptionRequest) => { success: true; text: string; model: string } | Failure
   >('transcribe-local-corvena', 1),
