@@ -21,7 +21,6 @@ export async function openHotkeys() {
   const windowManager = new WindowManager(run.shell);
   const listener = new LinuxKeyManager();
   const hotkeys = createHotkeys(run.shell, settings, windowManager, process.platform, listener);
-  windowManager.initializeHotkey = hotkeys.initializeHotkey;
   await windowManager.createMainWindow();
   const sender: Sender = { window: windowManager.mainWindow as ShellWindow, address: '' };
   return {

@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { bridgeTable } from '../../test/bridge.ts';
 import { appFolder, resourcesFolder } from '../base/folders.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import { createFakeShell, type FakeShell } from '../shell/fake.ts';
 import { boot } from './boot.ts';
-import { bridgeTable } from './common/bridgeTable.ts';
 
 let userData: string;
 let shell: FakeShell;
@@ -28,7 +28,7 @@ test('the application starts with both windows, every request answered, and quit
 
   expect(shell.windows.all().map((window) => window.getTitle())).toEqual(['Диктофон', 'Панель управления']);
   expect(shell.trays).toHaveLength(1);
-  // What pages find in their bridge must have somebody to answer it.
+  // What rooms declare for pages must have somebody to answer it.
   const answered = register.mock.calls.flatMap(([table]) => Object.keys(table)).sort();
   expect(answered).toEqual(Object.keys(bridgeTable).sort());
 

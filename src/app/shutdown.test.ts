@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { SidecarRegistry } from '../base/sidecarRegistry.ts';
 import { createFakeShell } from '../shell/fake.ts';
-import type { Managers } from './boot.ts';
 import { holdQuit } from './shutdown.ts';
 
 function running() {
@@ -11,7 +10,7 @@ function running() {
   const stop = vi.fn(() => new Promise<void>((done) => (finish = done)));
   sidecarRegistry.register('engine', stop);
   const stopHotkeys = vi.fn();
-  holdQuit(shell, () => ({ sidecarRegistry, hotkeys: { stop: stopHotkeys } }) as unknown as Managers);
+  holdQuit(shell, [{}, { stop: stopHotkeys }], sidecarRegistry);
   return { shell, stop, stopHotkeys, finish: () => finish() };
 }
 
@@ -26,7 +25,7 @@ test('the first request to quit waits for what runs beside us', async () => {
   expect(shell.callsTo('app.exit')).toEqual([[0]]);
 });
 
-test('a manager that fails to stop keeps nobody from quitting', async () => {
+test('a room that fails to stop keeps nobody from quitting', async () => {
   const { shell, stop, stopHotkeys, finish } = running();
   stopHotkeys.mockImplementation(() => {
     throw new Error('no bus');
@@ -47,7 +46,7 @@ test('a second one ends at once', () => {
 
 test('a quit before anything was made ends at once', async () => {
   const shell = createFakeShell();
-  holdQuit(shell, () => undefined);
+  holdQuit(shell, [], new SidecarRegistry());
   shell.app.quit();
   await vi.waitUntil(() => shell.app.exitCode === 0);
 });

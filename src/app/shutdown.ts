@@ -1,25 +1,31 @@
 import { debugLogger } from '../base/debugLogger.ts';
+import type { SidecarRegistry } from '../base/sidecarRegistry.ts';
 import type { Shell } from '../shell/contract.ts';
-import type { Managers } from './boot.ts';
+import type { Room } from './room.ts';
 
-/** Stops what must be still before the programs beside us end. A quit may come before the managers are made. */
-export function performSyncTeardown(managers?: Managers): void {
-  try {
-    managers?.hotkeys.stop();
-  } catch (error) {
-    debugLogger.error('Teardown step failed', { error });
+/** Stops what must be still before the programs beside us end. */
+export function performSyncTeardown(rooms: Room[]): void {
+  for (const room of rooms) {
+    try {
+      room.stop?.();
+    } catch (error) {
+      debugLogger.error('Teardown step failed', { error });
+    }
   }
 }
 
-/** Holds the first request to quit until everything that runs beside us has ended; a second one ends at once. */
-export function holdQuit(shell: Shell, managers: () => Managers | undefined): void {
+/**
+ * Holds the first request to quit until everything that runs beside us has ended; a second one ends at once. It may
+ * come before there is any room.
+ */
+export function holdQuit(shell: Shell, rooms: Room[], sidecarRegistry: SidecarRegistry): void {
   let isShuttingDown = false;
   shell.app.on('quit-requested', async (request) => {
     if (isShuttingDown) return;
     isShuttingDown = true;
     request.cancel();
-    performSyncTeardown(managers());
-    await managers()?.sidecarRegistry.shutdownAll();
+    performSyncTeardown(rooms);
+    await sidecarRegistry.shutdownAll();
     shell.app.exit(0);
   });
 }

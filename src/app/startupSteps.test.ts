@@ -1,17 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { EnvironmentManager } from '../base/environmentManager.ts';
-import type { DisplayMedia, ShellMac, ShellWin32 } from '../shell/contract.ts';
+import type { DisplayMedia, ShellWin32 } from '../shell/contract.ts';
 import { createFakeShell } from '../shell/fake.ts';
-import { DockIcon } from '../windows/dockIcon.ts';
-import {
-  applyDockIconSetting,
-  ensureAutoStartEnabledByDefault,
-  offerSystemAudio,
-  setupProductionPath,
-} from './startupSteps.ts';
+import { ensureAutoStartEnabledByDefault, offerSystemAudio, setupProductionPath } from './startupSteps.ts';
 
 test.each<[path: string | undefined, platform: NodeJS.Platform, result: string | undefined]>([
   ['/usr/bin:/opt/x', 'darwin', '/usr/bin:/opt/x:/usr/local/bin:/opt/homebrew/bin:/usr/sbin:/sbin'],
@@ -49,26 +39,4 @@ test.each<[isPackaged: boolean, platform: NodeJS.Platform, opens: boolean]>([
   const { app } = createFakeShell({ isPackaged });
   await ensureAutoStartEnabledByDefault(app, platform);
   expect(await app.opensAtLogin()).toBe(opens);
-});
-
-test.each<[wanted: boolean, hasTray: boolean, shown: boolean]>([
-  [true, true, true],
-  [false, true, false],
-  [false, false, true],
-])('a dock icon wanted %s, with a tray icon %s, is shown: %s', async (wanted, hasTray, shown) => {
-  const folder = mkdtempSync(join(tmpdir(), 'vorlen-dock-'));
-  let visible: boolean | undefined;
-  const mac = {
-    showDock: async () => {
-      visible = true;
-    },
-    hideDock: () => {
-      visible = false;
-    },
-  } as ShellMac;
-  const settings = new EnvironmentManager(folder, { SHOW_DOCK_ICON: String(wanted) });
-  await applyDockIconSetting(settings, new DockIcon(mac), hasTray);
-  expect(visible).toBe(shown);
-  expect(settings.getShowDockIcon()).toBe(shown);
-  rmSync(folder, { recursive: true });
 });

@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Shell, ShellApp } from '../shell/contract.ts';
-import type { DockIcon } from '../windows/dockIcon.ts';
 
 const PROGRAM_FOLDERS = ['/usr/local/bin', '/opt/homebrew/bin', '/usr/bin', '/bin', '/usr/sbin', '/sbin'];
 
@@ -86,23 +84,6 @@ export async function ensureAutoStartEnabledByDefault(
   } catch (error) {
     debugLogger.error('Failed to enable auto-start by default', { error });
   }
-}
-
-/** One visible way back to the windows always stays: the dock icon, or the tray icon. */
-export async function applyDockIconSetting(
-  environmentManager: EnvironmentManager,
-  dockIcon: DockIcon,
-  hasTray: boolean,
-): Promise<void> {
-  if (!environmentManager.getShowDockIcon() && !hasTray) {
-    debugLogger.error(
-      'Keeping Dock icon visible because the menu bar recovery icon could not be created',
-      undefined,
-      'tray',
-    );
-    environmentManager.saveShowDockIcon(true);
-  }
-  await dockIcon.setShowDockIcon(environmentManager.getShowDockIcon());
 }
 
 /** For whoever started the application from a terminal. */

@@ -94,3 +94,11 @@ export type Handlers<T, Sender = unknown> = {
       ? (...args: [...Filled<Parameters<F>>, sender: Sender]) => void
       : never;
 };
+
+declare global {
+  /** What a page finds in `bridge`. Every room adds the members of its table; `pageScript.ts` makes them. */
+  interface Bridge {
+    getPlatform(): 'darwin' | 'win32' | 'linux';
+  }
+  var bridge: Bridge;
+}

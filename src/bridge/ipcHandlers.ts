@@ -2,6 +2,7 @@ import { debugLogger } from '../base/debugLogger.ts';
 import { isAllowedIpcSenderUrl } from '../base/urlPolicy.ts';
 import type { PageMessage, Sender, Shell } from '../shell/contract.ts';
 import type { EventRow, Handlers, Table } from './channels.ts';
+import { pageScript } from './pageScript.ts';
 import { type Payload, sendEvent } from './sendEvent.ts';
 
 type Answer = (...args: unknown[]) => unknown;
@@ -15,14 +16,20 @@ interface Entry {
 export class IPCHandlers {
   readonly #shell: Pick<Shell, 'channels' | 'windows'>;
   readonly #entries = new Map<string, Entry>();
+  #table: Table = {};
 
   constructor(shell: Pick<Shell, 'channels' | 'windows'>) {
     this.#shell = shell;
     shell.channels.serve((message) => this.#answer(message));
   }
 
-  /** Each handler gets exactly the arguments of its row, left-out ones as undefined, and then the sender. */
+  /**
+   * Gives every page that loads from now on the members of a table. Each handler gets exactly the arguments of its
+   * row, left-out ones as undefined, and then the sender.
+   */
   register<T extends Table>(table: T, handlers: Handlers<T, Sender>): void {
+    this.#table = { ...this.#table, ...table };
+    this.#shell.channels.setPageScript(pageScript(this.#table));
     for (const [name, row] of Object.entries(table)) {
       if (row.kind === 'event') continue;
       if (this.#entries.has(row.channel)) throw new Error(`Two handlers for ${row.channel}`);

@@ -35,6 +35,9 @@ async function start(startMode: ActivationMode, hotkey = 'F8', platform: NodeJS.
     getActivationMode: () => mode,
     getDictationKey: () => hotkey,
     saveDictationKey: () => {},
+    saveActivationMode(to: ActivationMode) {
+      mode = to;
+    },
   };
   const windowManager = new WindowManager(shell);
   hotkeys = createHotkeys(
@@ -44,7 +47,6 @@ async function start(startMode: ActivationMode, hotkey = 'F8', platform: NodeJS.
     platform,
     keyboard,
   );
-  windowManager.initializeHotkey = hotkeys.initializeHotkey;
   await windowManager.createMainWindow();
   panel = windowManager.mainWindow as FakeWindow;
   settingsWindow = shell.windows.create({ width: 300, height: 300 });
@@ -69,6 +71,9 @@ const told = () =>
 const setListening = (enabled: boolean, newHotkey: string | null = null, window = settingsWindow) =>
   hotkeys.requests.setHotkeyListeningMode(enabled, newHotkey, { window, address: '' });
 
+const changeMode = (to: ActivationMode) =>
+  hotkeys.requests.notifyActivationModeChanged(to, { window: settingsWindow, address: '' });
+
 test('a press that the listener and the desktop both tell of toggles once', async () => {
   await start('tap');
   keyboard.start('F8');
@@ -85,15 +90,13 @@ test('a change of mode or hotkey ends what is held, and the listener follows', a
   await start('push');
   keyboard.emit('key-down', 'F8');
   await vi.advanceTimersByTimeAsync(200);
-  hotkeys.activationModeChanged(); // a window that opens says the same again
+  changeMode('push'); // a window that opens says the same again
   expect(told()).toEqual(['start-dictation']);
-  mode = 'tap';
-  hotkeys.activationModeChanged();
+  changeMode('tap');
   expect(told()).toEqual(['start-dictation', 'stop-dictation']);
   expect(keyboard.hotkey).toBeUndefined();
 
-  mode = 'push';
-  hotkeys.activationModeChanged();
+  changeMode('push');
   keyboard.emit('key-down', 'F8');
   await vi.advanceTimersByTimeAsync(200);
   await hotkeys.requests.updateHotkey('F9', { window: settingsWindow, address: '' });

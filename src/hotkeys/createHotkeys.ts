@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
+import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import { DictationCommands } from './dictationCommands.ts';
 import { HotkeyCapture } from './hotkeyCapture.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
@@ -18,10 +19,11 @@ const ACCESSIBILITY_CHECK_DELAY_MS = 3000;
 export function createHotkeys(
   shell: Shell,
   settings: EnvironmentManager,
-  { dictationPanel: panel, controlPanel }: WindowManager,
+  windowManager: WindowManager,
   platform = process.platform,
   listener: KeyListener = new LinuxKeyManager(platform),
 ) {
+  const { dictationPanel: panel, controlPanel } = windowManager;
   const hotkeyManager = new HotkeyManager({ shell, settings, platform });
   const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, platform });
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
@@ -31,17 +33,17 @@ export function createHotkeys(
   const { mac } = shell;
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
+  windowManager.initializeHotkey = () => {
+    if (panel.window) void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
+  };
+  // The machine slept: whatever was held is long released.
+  for (const event of ['resumed', 'unlocked'] as const)
+    shell.power.on(event, () => commands.pushToTalk.release());
   return {
+    channels: hotkeyChannels,
     requests: hotkeyRequests({ ...world, wiring, capture }),
-    /** Once the dictation page can hear of it. */
-    initializeHotkey() {
-      if (panel.window) void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
-    },
     /** The first hotkey that works, or null when none could be had. */
     ready,
-    activationModeChanged: () => wiring.follow(),
-    /** The machine slept: whatever was held is long released. */
-    recoverAfterSystemResume: () => commands.pushToTalk.release(),
     stop() {
       hotkeyManager.unregisterAll();
       listener.stop();

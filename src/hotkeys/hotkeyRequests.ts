@@ -1,3 +1,4 @@
+import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Handlers } from '../bridge/channels.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Sender } from '../shell/contract.ts';
@@ -12,6 +13,7 @@ import type { KeyListenerWiring } from './keyListenerWiring.ts';
 
 interface World {
   panel: Pick<DictationPanel, 'window'>;
+  settings: Pick<EnvironmentManager, 'saveActivationMode'>;
   hotkeyManager: HotkeyManager;
   listener: KeyListener;
   commands: DictationCommands;
@@ -22,6 +24,7 @@ interface World {
 
 export function hotkeyRequests({
   panel,
+  settings,
   hotkeyManager,
   listener,
   commands,
@@ -38,6 +41,10 @@ export function hotkeyRequests({
   return {
     updateHotkey: (hotkey) => hotkeyManager.updateHotkey(hotkey, commands.createHotkeyCallback()),
     notifyHotkeyChanged: () => wiring.follow(),
+    notifyActivationModeChanged(mode) {
+      settings.saveActivationMode(mode);
+      wiring.follow();
+    },
     setHotkeyListeningMode: (enabled, newHotkey, { window }) =>
       capture.setListeningMode(enabled, newHotkey ?? null, window),
     getHotkeyModeInfo: () => ({

@@ -21,8 +21,7 @@ async function expectHeard(...events: string[]) {
 }
 
 async function choose(hotkey: string, mode: 'push' | 'tap') {
-  run.settings.saveActivationMode(mode);
-  run.hotkeys.activationModeChanged();
+  run.hotkeys.requests.notifyActivationModeChanged(mode, run.sender);
   expect(await run.hotkeys.requests.updateHotkey(hotkey, run.sender)).toMatchObject({ success: true });
   await expect.poll(run.isReady).toBe(true);
   await pause(250); // the desktop looks its keys up anew after a change of the layout

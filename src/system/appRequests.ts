@@ -8,6 +8,7 @@ import type { Handlers } from '../bridge/channels.ts';
 import type { Sender, Shell } from '../shell/contract.ts';
 import type { TrayManager } from '../windows/trayManager.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
+import type { BundleMigration } from './bundleMigration.ts';
 import type { appChannels, DebugState, Outcome } from './common/appChannels.ts';
 import { syncStartupEnv } from './syncStartupEnv.ts';
 
@@ -16,6 +17,7 @@ interface Collaborators {
   environmentManager: EnvironmentManager;
   windowManager: WindowManager;
   trayManager: TrayManager;
+  migration: BundleMigration;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -43,6 +45,7 @@ export const appRequests = ({
   environmentManager,
   windowManager,
   trayManager,
+  migration,
   env = process.env,
 }: Collaborators): Handlers<typeof appChannels, Sender> => ({
   appQuit: () => shell.app.quit(),
@@ -76,6 +79,11 @@ export const appRequests = ({
   },
   saveRuntimeConfigToEnv: () => environmentManager.saveRuntimeConfigToEnvFile(),
 
+  notifyStartMinimizedChanged(enabled) {
+    debugLogger.info('Start minimized changed', { enabled });
+    environmentManager.saveStartMinimized(enabled);
+  },
+
   async getAutoStartEnabled() {
     try {
       return await shell.app.opensAtLogin();
@@ -92,6 +100,10 @@ export const appRequests = ({
     else debugLogger.error('Error setting auto-start:', outcome.error);
     return outcome;
   },
+
+  getPostMigrationState: () => ({ justMigrated: migration.isReturningFromOldBundle() }),
+  markBundleMigrated: () => migration.markBundleMigrated(),
+  markBundleMigrationDismissed: () => migration.markBundleMigrationDismissed(),
 
   getLogLevel: () => debugLogger.getLevel(),
   log(entry) {

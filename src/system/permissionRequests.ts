@@ -1,7 +1,9 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { Handlers } from '../bridge/channels.ts';
+import { checkAndNotifyAccessibility } from '../hotkeys/macKeyWiring.ts';
 import type { Shell } from '../shell/contract.ts';
+import type { WindowManager } from '../windows/windowManager.ts';
 import { outcomeOf } from './appRequests.ts';
 import type { Outcome } from './common/appChannels.ts';
 import type { permissionChannels } from './common/permissionChannels.ts';
@@ -21,6 +23,7 @@ const SETTINGS_PAGES: Partial<Record<NodeJS.Platform, Partial<Record<Page, strin
 
 export function permissionRequests(
   shell: Shell,
+  { controlPanel }: Pick<WindowManager, 'controlPanel'>,
   platform = process.platform,
 ): Handlers<typeof permissionChannels> {
   const openSettings = async (page: Page): Promise<Outcome> => {
@@ -40,6 +43,11 @@ export function permissionRequests(
     checkMicrophoneAccess() {
       const status = shell.mac?.microphoneStatus() ?? 'granted';
       return { granted: status === 'granted', status };
+    },
+    checkAccessibilityTrusted() {
+      if (!shell.mac) throw new Error('Only macOS has this permission');
+      checkAndNotifyAccessibility(shell.mac, controlPanel);
+      return shell.mac.isAccessibilityTrusted(false);
     },
     openMicrophoneSettings: () => openSettings('microphone'),
     openSoundInputSettings: () => openSettings('sound'),

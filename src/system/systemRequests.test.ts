@@ -9,30 +9,24 @@ import type { ShellMac } from '../shell/contract.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { TrayManager } from '../windows/trayManager.ts';
 import { WindowManager } from '../windows/windowManager.ts';
-import { appRequests } from './appRequests.ts';
-import { appChannels } from './common/appChannels.ts';
-import { permissionChannels } from './common/permissionChannels.ts';
-import { recordingChannels } from './common/recordingChannels.ts';
-import { permissionRequests } from './permissionRequests.ts';
-import { recordingRequests } from './recordingRequests.ts';
+import { createSystem } from './createSystem.ts';
 
 /** An application with one window, whose page asks. */
 async function start(platform: NodeJS.Platform = 'linux', mac?: ShellMac) {
   const userData = mkdtempSync(join(tmpdir(), 'vorlen-system-'));
   const shell = createFakeShell({ folders: { userData }, mac });
   const env: NodeJS.ProcessEnv = {};
-  const environmentManager = new EnvironmentManager(userData, env);
+  const settings = new EnvironmentManager(userData, env);
   const windowManager = new WindowManager(shell, platform, env);
   const trayManager = new TrayManager(shell, windowManager, platform);
   const router = new IPCHandlers(shell);
-  router.register(appChannels, appRequests({ shell, environmentManager, windowManager, trayManager, env }));
-  router.register(permissionChannels, permissionRequests(shell, platform));
-  router.register(recordingChannels, recordingRequests());
+  const { channels, requests } = createSystem(shell, { settings, windowManager, trayManager }, platform, env);
+  router.register(channels, requests);
   await windowManager.createMainWindow();
   const [page] = shell.windows.all();
   if (!page) throw new Error('no window');
   const ask = (channel: string, ...args: unknown[]) => shell.ask(page, channel, ...args);
-  return { shell, env, userData, ask, trayManager, page };
+  return { shell, env, ask, windowManager, trayManager, page };
 }
 
 afterEach(() => void changeLanguage('en'));
@@ -118,4 +112,14 @@ test('only macOS knows whether the microphone is allowed', async () => {
   const { ask } = await start('darwin', mac);
   expect(await ask('check-microphone-access')).toEqual({ granted: false, status: 'denied' });
   expect(await ask('request-microphone-access')).toEqual({ granted: false });
+});
+
+test('only macOS tells of its accessibility permission, and the control panel hears when it is missing', async () => {
+  await expect((await start()).ask('check-accessibility-trusted')).rejects.toThrow();
+
+  const mac = { isAccessibilityTrusted: () => false, showDock: async () => {} } as unknown as ShellMac;
+  const { shell, ask, windowManager } = await start('darwin', mac);
+  await windowManager.createControlPanelWindow();
+  expect(await ask('check-accessibility-trusted')).toBe(false);
+  expect(shell.callsTo('page.send')).toContainEqual(['accessibility-missing']);
 });

@@ -1,4 +1,5 @@
 import { debugLogger } from '../base/debugLogger.ts';
+import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { ShellMac } from '../shell/contract.ts';
 
 /** The icon in the macOS dock; elsewhere it counts as shown. */
@@ -33,4 +34,21 @@ export class DockIcon {
       debugLogger.error('Failed to change Dock visibility', { error }, 'window'),
     );
   }
+}
+
+/** One visible way back to the windows always stays: the dock icon, or the tray icon. */
+export async function applyDockIconSetting(
+  settings: EnvironmentManager,
+  dockIcon: DockIcon,
+  hasTray: boolean,
+): Promise<void> {
+  if (!settings.getShowDockIcon() && !hasTray) {
+    debugLogger.error(
+      'Keeping Dock icon visible because the menu bar recovery icon could not be created',
+      undefined,
+      'tray',
+    );
+    settings.saveShowDockIcon(true);
+  }
+  await dockIcon.setShowDockIcon(settings.getShowDockIcon());
 }

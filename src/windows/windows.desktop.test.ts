@@ -57,7 +57,6 @@ beforeAll(async () => {
   shell.app.setUserDataFolder(join(desktop.home, 'user-data'));
   await shell.app.start();
 
-  shell.channels.setPageScript(pageScript({ ...windowChannels, ...noteChannels }));
   windows = new WindowManager(shell);
   tray = new TrayManager(shell, windows);
   windows.controlPanel.ensureTrayHandler = () => tray.ensureTray();
@@ -73,6 +72,7 @@ beforeAll(async () => {
       },
     },
   );
+  shell.channels.setPageScript(pageScript({ ...windowChannels, ...noteChannels }));
   await windows.createMainWindow();
 });
 

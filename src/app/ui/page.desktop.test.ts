@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { bridgeTable } from '../../../test/bridge.ts';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
 import { pageScript } from '../../bridge/pageScript.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
@@ -12,7 +13,6 @@ import type { ShellWindow } from '../../shell/contract.ts';
 import { createGtkShell, type GtkShell } from '../../shell/gtk/gtkShell.ts';
 import type { CorvenaSidecarStatus } from '../../speech/common/corvenaSidecarStatus.ts';
 import { sidecarStatusChannels } from '../../speech/common/speechChannels.ts';
-import { bridgeTable } from '../common/bridgeTable.ts';
 
 const loading: CorvenaSidecarStatus = {
   ...{ available: true, running: true, port: null, apiBaseUrl: 'vorlen-local://corvena/v1' },

@@ -1,4 +1,3 @@
-import type { Bridge } from '../../app/common/bridgeTable.ts';
 import { logger } from '../../base/ui/logger.ts';
 import { getSettings } from '../../settings/ui/settingsStore.ts';
 import { CORVENA_TRANSCRIPTION_MODEL } from '../../speech/common/corvenaEndpoints.ts';

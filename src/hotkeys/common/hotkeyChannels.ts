@@ -1,4 +1,4 @@
-import { event, eventFirst, notice, request, signal } from '../../bridge/channels.ts';
+import { event, eventFirst, notice, type PageSide, request, signal } from '../../bridge/channels.ts';
 
 export interface HotkeySuccess {
   success: true;
@@ -51,6 +51,7 @@ export const hotkeyChannels = {
   updateHotkey: request<(hotkey: string) => HotkeyUpdateResult>('update-hotkey', 1),
   /** A page has another hotkey in its settings. The one that works is what `updateHotkey` registered. */
   notifyHotkeyChanged: notice<(hotkey: string) => void>('hotkey-changed', 1),
+  notifyActivationModeChanged: notice<(mode: string) => void>('activation-mode-changed', 1),
   /** While a page catches a new hotkey, none is registered. The new one comes with the end. */
   setHotkeyListeningMode: request<(enabled: boolean, newHotkey?: string | null) => ListeningModeResult>(
     'set-hotkey-listening-mode',
@@ -89,3 +90,7 @@ export const hotkeyChannels = {
   onGlobeKeyReleased: signal('globe-key-released'),
   onAccessibilityMissing: signal('accessibility-missing'),
 };
+
+declare global {
+  interface Bridge extends PageSide<typeof hotkeyChannels> {}
+}

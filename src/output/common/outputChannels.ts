@@ -1,4 +1,4 @@
-import { request } from '../../bridge/channels.ts';
+import { type PageSide, request } from '../../bridge/channels.ts';
 
 export interface PasteOptions {
   fromStreaming?: boolean;
@@ -28,3 +28,7 @@ export const outputChannels = {
   readClipboard: request<() => string>('read-clipboard'),
   writeClipboard: request<(text: string) => { success: true }>('write-clipboard', 1),
 };
+
+declare global {
+  interface Bridge extends PageSide<typeof outputChannels> {}
+}

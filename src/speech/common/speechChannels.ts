@@ -1,4 +1,4 @@
-import { event, notice, request } from '../../bridge/channels.ts';
+import { event, notice, type PageSide, request } from '../../bridge/channels.ts';
 import type { CorvenaSidecarStatus } from './corvenaSidecarStatus.ts';
 
 export interface LocalTranscriptionRequest {
@@ -68,3 +68,8 @@ export const sidecarStatusChannels = {
   restartCorvenaSidecar: request<() => CorvenaSidecarStatus>('restart-corvena-sidecar'),
   onCorvenaSidecarStatus: event<CorvenaSidecarStatus>('corvena-sidecar-status'),
 };
+
+declare global {
+  interface Bridge extends PageSide<typeof speechChannels> {}
+  interface Bridge extends PageSide<typeof sidecarStatusChannels> {}
+}

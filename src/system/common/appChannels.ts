@@ -1,5 +1,5 @@
 import type { UiLanguage } from '../../base/common/uiLanguage.ts';
-import { request } from '../../bridge/channels.ts';
+import { notice, type PageSide, request } from '../../bridge/channels.ts';
 
 export interface Failure {
   success: false;
@@ -57,8 +57,14 @@ export const appChannels = {
     1,
   ),
   saveRuntimeConfigToEnv: request<() => { success: true; path: string }>('save-runtime-config-to-env'),
+  notifyStartMinimizedChanged: notice<(enabled: boolean) => void>('start-minimized-changed', 1),
   getAutoStartEnabled: request<() => boolean>('get-auto-start-enabled'),
   setAutoStartEnabled: request<(enabled: boolean) => Outcome>('set-auto-start-enabled', 1),
+
+  getPostMigrationState: request<() => { justMigrated: boolean }>('get-post-migration-state'),
+  markBundleMigrated: request<() => void>('mark-bundle-migrated'),
+  /** To be reminded at the next start. */
+  markBundleMigrationDismissed: request<() => void>('mark-bundle-migration-dismissed'),
 
   getLogLevel: request<() => string>('get-log-level'),
   log: request<(entry: PageLogEntry) => { success: true }>('app-log', 1),
@@ -69,3 +75,7 @@ export const appChannels = {
   ),
   openLogsFolder: request<() => Outcome>('open-logs-folder'),
 };
+
+declare global {
+  interface Bridge extends PageSide<typeof appChannels> {}
+}

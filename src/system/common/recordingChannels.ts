@@ -1,4 +1,4 @@
-import { request } from '../../bridge/channels.ts';
+import { type PageSide, request } from '../../bridge/channels.ts';
 import type { SpeechVadConfig } from '../../speech/common/speechVad.ts';
 
 /** Whether a voice-activity detector cuts what is recorded, and how. */
@@ -20,3 +20,7 @@ export const recordingChannels = {
     (changes?: Partial<SpeechVadSettings>) => { success: true; config: SpeechVadSettings }
   >('speech-vad-set-config', 1),
 };
+
+declare global {
+  interface Bridge extends PageSide<typeof recordingChannels> {}
+}

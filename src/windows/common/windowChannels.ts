@@ -1,4 +1,4 @@
-import { request, signal } from '../../bridge/channels.ts';
+import { type PageSide, request, signal } from '../../bridge/channels.ts';
 
 interface Bounds {
   x: number;
@@ -35,3 +35,7 @@ export const windowChannels = {
   onSystemResumed: signal('system-resumed'),
   onShowSettings: signal('show-settings'),
 };
+
+declare global {
+  interface Bridge extends PageSide<typeof windowChannels> {}
+}

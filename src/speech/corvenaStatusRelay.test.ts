@@ -3,7 +3,8 @@ import { expect, test } from 'vitest';
 import { APP_PAGE_ADDRESS } from '../base/urlPolicy.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import { createFakeShell } from '../shell/fake.ts';
-import type { CorvenaSidecarStatus } from '../speech/common/corvenaSidecarStatus.ts';
+import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
+import { sidecarStatusChannels } from './common/speechChannels.ts';
 import { setupCorvenaSidecarIpc } from './corvenaStatusRelay.ts';
 
 class Engine extends EventEmitter<{ status: [CorvenaSidecarStatus] }> {
@@ -28,7 +29,8 @@ test('every window follows the engine, and one that restarts it in vain gets its
   const windows = [1, 2].map(() => shell.windows.create({ width: 1, height: 1 }));
   await Promise.all(windows.map((window) => window.page.load()));
   expect(windows[0]?.page.address).toBe(APP_PAGE_ADDRESS);
-  setupCorvenaSidecarIpc(new IPCHandlers(shell), new Engine());
+  const ipcHandlers = new IPCHandlers(shell);
+  ipcHandlers.register(sidecarStatusChannels, setupCorvenaSidecarIpc(ipcHandlers, new Engine()));
   windows[1]?.destroy();
 
   const [asking] = windows;

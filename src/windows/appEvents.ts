@@ -1,16 +1,14 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import type { Shell } from '../shell/contract.ts';
-import type { WindowManager } from '../windows/windowManager.ts';
+import type { WindowManager } from './windowManager.ts';
 
-/** What the desktop tells the application as a whole. Before the window manager is made nothing can follow. */
+/** What the desktop tells the application as a whole. */
 export function followAppEvents(
-  { app }: Shell,
-  windowManager: () => WindowManager | undefined,
+  { app, power }: Pick<Shell, 'app' | 'power'>,
+  windows: WindowManager,
   platform = process.platform,
 ): void {
   const bringWindowsBack = async () => {
-    const windows = windowManager();
-    if (!windows) return;
     try {
       await windows.createControlPanelWindow();
       if (windows.mainWindow) windows.dictationPanel.enforceMainWindowOnTop();
@@ -23,11 +21,12 @@ export function followAppEvents(
   app.on('second-start', bringWindowsBack);
   app.on('activated', bringWindowsBack);
   app.on('address-opened', () => {
-    const panel = windowManager()?.controlPanelWindow;
-    panel?.show();
-    panel?.focus();
+    windows.controlPanelWindow?.show();
+    windows.controlPanelWindow?.focus();
   });
   app.on('all-windows-closed', () => {
     if (platform !== 'darwin') app.quit();
   });
+  for (const event of ['resumed', 'unlocked'] as const)
+    power.on(event, () => windows.dictationPanel.recoverAfterSystemResume());
 }

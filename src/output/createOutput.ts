@@ -1,0 +1,15 @@
+import type { Shell } from '../shell/contract.ts';
+import type { WindowManager } from '../windows/windowManager.ts';
+import { ClipboardManager } from './clipboardManager.ts';
+import { outputChannels } from './common/outputChannels.ts';
+import { pasteRequests } from './pasteRequests.ts';
+
+/** Brings text into the application that has the focus. */
+export function createOutput({ clipboard }: Shell, windowManager: WindowManager) {
+  const clipboardManager = new ClipboardManager(clipboard);
+  return {
+    channels: outputChannels,
+    requests: pasteRequests(clipboardManager, () => windowManager.mainWindow),
+    start: () => clipboardManager.preWarm(),
+  };
+}

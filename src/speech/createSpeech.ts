@@ -1,0 +1,22 @@
+import { debugLogger } from '../base/debugLogger.ts';
+import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
+import type { Shell } from '../shell/contract.ts';
+import { sidecarStatusChannels, speechChannels } from './common/speechChannels.ts';
+import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
+import { setupCorvenaSidecarIpc } from './corvenaStatusRelay.ts';
+import { onnxWorkerClient } from './onnxWorkerClient.ts';
+import { speechRequests } from './speechRequests.ts';
+
+/** Turns recordings into text on this machine. */
+export function createSpeech(shell: Shell, ipcHandlers: IPCHandlers) {
+  onnxWorkerClient.attach(shell.app);
+  const engine = new CorvenaLocalAsrManager(shell.app);
+  return {
+    channels: { ...speechChannels, ...sidecarStatusChannels },
+    requests: { ...speechRequests(engine, shell.dialogs), ...setupCorvenaSidecarIpc(ipcHandlers, engine) },
+    start() {
+      engine.start().catch((error) => debugLogger.error('Corvena sidecar startup error', { error }));
+    },
+    sidecars: { onnx: () => onnxWorkerClient.stop(), corvena: () => engine.stop() },
+  };
+}

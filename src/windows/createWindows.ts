@@ -1,0 +1,31 @@
+import { debugLogger } from '../base/debugLogger.ts';
+import type { EnvironmentManager } from '../base/environmentManager.ts';
+import type { Shell } from '../shell/contract.ts';
+import { followAppEvents } from './appEvents.ts';
+import { windowChannels } from './common/windowChannels.ts';
+import { applyDockIconSetting } from './dockIcon.ts';
+import { TrayManager } from './trayManager.ts';
+import { WindowManager } from './windowManager.ts';
+import { windowRequests } from './windowRequests.ts';
+
+/** The windows, and what leads back to them. */
+export function createWindows(shell: Shell, settings: EnvironmentManager) {
+  const windowManager = new WindowManager(shell);
+  const trayManager = new TrayManager(shell, windowManager);
+  windowManager.controlPanel.ensureTrayHandler = () => trayManager.ensureTray();
+  followAppEvents(shell, windowManager);
+  return {
+    windowManager,
+    trayManager,
+    channels: windowChannels,
+    requests: windowRequests(windowManager),
+    async start() {
+      const startsMinimized = settings.getStartMinimized();
+      debugLogger.info('Start minimized', { enabled: startsMinimized });
+      await windowManager.createMainWindow();
+      if (!startsMinimized) await windowManager.createControlPanelWindow();
+      const hasTray = await trayManager.ensureTray();
+      if (shell.mac) await applyDockIconSetting(settings, windowManager.dockIcon, hasTray);
+    },
+  };
+}
