@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import dns from 'node:dns';
 import {
   existsSync,
   mkdirSync,
@@ -115,12 +116,34 @@ test('a line that stalls, breaks off and ends early still brings the whole file'
   expect(onProgress).toHaveBeenLastCalledWith(FILE.length, FILE.length);
 });
 
-test('a line that stays bad fails after four attempts and leaves nothing behind', async () => {
+test('a line that stays bad fails after four attempts, and the next call goes on from there', async () => {
   skipPauses();
-  answers = Array.from({ length: 9 }, () => (response) => response.destroy());
+  const breakOff: Answer = (response) => response.destroy();
+  answers = [sendUpTo(40_000, (response) => response.destroy()), breakOff, breakOff, breakOff];
   await expect(downloadFile(address, target)).rejects.toMatchObject({ code: 'ECONNRESET' });
   expect(requests).toHaveLength(4);
-  expect(readdirSync(folder)).toEqual([]);
+
+  answers = [sendUpTo(FILE.length)];
+  await downloadFile(address, target);
+  expect(asked().at(-1)).toBe('bytes=40000-');
+  expect(readFileSync(target)).toEqual(FILE);
+});
+
+test('a host that refuses at all its addresses is asked again, and named', async () => {
+  skipPauses();
+  const { port } = new URL(address);
+  server.close();
+  const addresses = [
+    { address: '127.0.0.1', family: 4 },
+    { address: '127.0.0.2', family: 4 },
+  ];
+  type Done = (error: null, found: object[]) => void;
+  const find = (_host: string, _options: object, done: Done) => done(null, addresses);
+  const lookup = vi.spyOn(dns, 'lookup').mockImplementation(find as never);
+  await expect(downloadFile(`http://hub.example:${port}/`, target)).rejects.toThrow(
+    `connect ECONNREFUSED 127.0.0.1:${port}, connect ECONNREFUSED 127.0.0.2:${port}`,
+  );
+  expect(lookup).toHaveBeenCalledTimes(4);
 });
 
 test.each<[what: string, partial: number, answers: Answer[], asked: Array<string | undefined>]>([
@@ -159,16 +182,19 @@ test('keeps a packed file as it comes', async () => {
   expect(readFileSync(target)).toEqual(packed);
 });
 
-test.each([404, 416, 503])('an answer of %i ends the download at once', async (statusCode) => {
-  writeFileSync(`${target}.tmp`, FILE);
-  answers = [(response) => response.writeHead(statusCode).end('sorry')];
-  await expect(downloadFile(address, target)).rejects.toMatchObject({
-    message: `HTTP ${statusCode}`,
-    isHttpError: true,
-    statusCode,
-  });
+test.each([
+  [404, 'HTTP 404', []],
+  [416, 'HTTP 416', []],
+  [503, 'HTTP 503', ['model.onnx.tmp']],
+  [200, 'The network answers with a web page of its own: it may want you to log in', ['model.onnx.tmp']],
+])('an answer of %i ends the download at once: %s', async (statusCode, message, left) => {
+  writeFileSync(`${target}.tmp`, FILE.subarray(0, 500));
+  answers = [(response) => response.writeHead(statusCode, { 'content-type': 'text/html' }).end('<html>')];
+  const marks = statusCode === 200 ? {} : { isHttpError: true, statusCode };
+  await expect(downloadFile(address, target)).rejects.toMatchObject({ message, ...marks });
   expect(requests).toHaveLength(1);
-  expect(readdirSync(folder)).toEqual([]);
+  expect(readdirSync(folder)).toEqual(left);
+  for (const name of left) expect(readFileSync(join(folder, name))).toEqual(FILE.subarray(0, 500));
 });
 
 test('a cancelled download stops the line and leaves nothing behind', async () => {

@@ -19,6 +19,8 @@ export const RETRYABLE_CODES = new Set([
   'EAI_AGAIN',
   'ECONNREFUSED',
   'ENOTFOUND',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
   'ERR_STREAM_PREMATURE_CLOSE',
   'ERR_DOWNLOAD_INCOMPLETE',
 ]);
@@ -31,6 +33,9 @@ export const TLS_ERROR_CODES = new Set([
   'ERR_TLS_CERT_ALTNAME_INVALID',
   'CERT_UNTRUSTED',
 ]);
+
+/** The page of a hotel's network, say, in place of the file. */
+const WEB_PAGE = 'ERR_WEB_PAGE';
 
 /** What a failed download carries beside its message. */
 export interface DownloadError extends Error {
@@ -62,7 +67,7 @@ export function createDownloadSignal(): { signal: AbortSignal; abort: () => void
 
 /**
  * Fetches a file over a line that may stall and break. The destination exists only once the download is
- * complete; until then the data lies in `<destination>.tmp`, where the next attempt goes on.
+ * complete; until then the data lies in `<destination>.tmp`, where the next attempt goes on, or the next call.
  */
 export async function downloadFile(
   url: string,
@@ -93,7 +98,7 @@ export async function downloadFile(
       const details = { error: error.message, code: error.code };
       if (error.isAbort || attempt >= maxRetries || !RETRYABLE_CODES.has(error.code ?? '')) {
         if (!error.isAbort) debugLogger.error('Download failed', { url, ...details });
-        await rm(temporary, { force: true });
+        if (!canPass(error)) await rm(temporary, { force: true });
         throw error;
       }
       debugLogger.warn('Download attempt failed', { attempt: attempt + 1, ...details });
@@ -120,6 +125,13 @@ async function downloadAttempt(
     // The server sends another part than we asked for: only the whole file will do.
     if (response.statusCode === 206 && startOffset) return downloadAttempt(url, temporary, 0, options);
     throw httpFailure(`HTTP ${response.statusCode}`, response.statusCode);
+  }
+
+  if (response.headers['content-type']?.startsWith('text/html')) {
+    response.destroy();
+    throw failure('The network answers with a web page of its own: it may want you to log in', {
+      code: WEB_PAGE,
+    });
   }
 
   const total = body.total || expectedSize;
@@ -163,8 +175,15 @@ function readAnswer(response: IncomingMessage, asked: number): { offset: number;
   return { offset: asked, total: Number(/\/(\d+)$/.exec(range ?? '')?.[1]) || asked + length };
 }
 
+/** The next download of the same file then goes on with what has arrived. */
+const canPass = ({ code = '', statusCode = 0, isTlsError }: DownloadError): boolean =>
+  RETRYABLE_CODES.has(code) || code === WEB_PAGE || statusCode >= 500 || isTlsError === true;
+
 function explain(error: DownloadError, signal?: AbortSignal): DownloadError {
   if (signal?.aborted) return failure('Download cancelled', { isAbort: true });
+  // A host that can't be reached at any of its addresses: Node leaves the message to each of them.
+  if (error instanceof AggregateError)
+    error.message ||= error.errors.map(({ message }) => message).join(', ');
   const isTlsError =
     TLS_ERROR_CODES.has(error.code ?? '') || error.message.includes('unable to get local issuer certificate');
   return isTlsError

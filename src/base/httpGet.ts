@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
+import http, { type ClientRequest, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
 
 const MOST_REDIRECTS = 20;
@@ -18,12 +18,10 @@ export async function httpGet(
   for (let redirects = 0; ; redirects++) {
     const { get } = url.protocol === 'https:' ? https : http;
     const request = get(url, { headers: { 'accept-encoding': 'identity', ...headers }, signal });
-    // Once the answer is there, it tells of a broken line itself.
-    request.on('error', () => {});
     request.setTimeout(ANSWER_TIMEOUT_MS, () =>
       request.destroy(Object.assign(new Error('The server does not answer'), { code: 'ETIMEDOUT' })),
     );
-    const [response] = (await once(request, 'response')) as [IncomingMessage];
+    const response = await answerTo(request);
     request.setTimeout(0);
 
     const { statusCode = 0, headers: answered } = response;
@@ -31,5 +29,19 @@ export async function httpGet(
     if (!isRedirect || redirects === MOST_REDIRECTS) return response;
     response.resume();
     url = new URL(answered.location ?? '', url);
+  }
+}
+
+export async function answerTo(request: ClientRequest): Promise<IncomingMessage> {
+  // Once the answer is there, it tells of a broken line itself.
+  request.on('error', () => {});
+  try {
+    const [response] = await once(request, 'response');
+    return response;
+  } catch (error) {
+    // A host that refuses at each of its addresses: only the errors inside have messages.
+    if (error instanceof AggregateError)
+      error.message ||= error.errors.map(({ message }) => message).join(', ');
+    throw error;
   }
 }

@@ -183,7 +183,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
       throw error;
     }
     try {
-      await this.#loadModel(await this.#ensureModelFiles());
+      await this.#prepareModel();
     } catch (error) {
       debugLogger.error('Corvena local ASR startup failed', { error });
       this.#showFailure(error as Error);
@@ -201,6 +201,16 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     this.#server = server;
     const apiBaseUrl = this.getApiBaseUrl();
     debugLogger.warn('Corvena developer HTTP bridge enabled', { port: this.#port, apiBaseUrl });
+  }
+
+  async #prepareModel(): Promise<void> {
+    const modelDir = await this.#ensureModelFiles();
+    try {
+      await this.#loadModel(modelDir);
+    } catch (error) {
+      if (!this.#model.discardBroken(modelDir, (error as Error).message)) throw error;
+      await this.#prepareModel();
+    }
   }
 
   async #ensureModelFiles(): Promise<string> {

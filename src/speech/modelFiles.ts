@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
@@ -21,12 +21,18 @@ const MODEL_CACHE_REPO_DIR = 'models--marvelt--corvena-v3-onnx';
 /** Lies beside the small model that ships in place of the full one. */
 const SMALL_MODEL_NOTE = 'small-model.md';
 
+const isAboutContentOf = (name: string, complaint: string) =>
+  name.endsWith('.onnx')
+    ? complaint.includes(name) && /protobuf/i.test(complaint)
+    : complaint.startsWith('bad vocab line');
+
 /** The files of the speech model: where they may lie, and how they get there. */
 export class ModelFiles {
   readonly totalBytes: number;
   readonly #app: Pick<ShellApp, 'getFolder'>;
   readonly #files: typeof MODEL_FILES;
   readonly #hub: string;
+  readonly #discarded = new Set<string>();
 
   /** Without a hub there is nothing to download from. */
   constructor(app: Pick<ShellApp, 'getFolder'>, hasOtherEncoder: boolean, hub = '') {
@@ -70,6 +76,17 @@ export class ModelFiles {
       completedBytes += bytes;
     }
     return folder;
+  }
+
+  /** Removes a file that the worker couldn't read for its content, if `download` can bring it anew. Each once. */
+  discardBroken(folder: string, complaint: string): boolean {
+    if (folder !== this.getModelDir() || !this.canDownload) return false;
+    const broken = this.#files.find(({ name }) => isAboutContentOf(name, complaint));
+    if (!broken || this.#discarded.has(broken.name)) return false;
+    this.#discarded.add(broken.name);
+    debugLogger.warn('Corvena model file is broken', { file: broken.name, complaint });
+    rmSync(join(folder, broken.name));
+    return true;
   }
 
   get canDownload(): boolean {

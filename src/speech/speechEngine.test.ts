@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { basename, join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { debugLogger } from '../base/debugLogger.ts';
 import { resourcesFolder } from '../base/folders.ts';
 import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
@@ -125,6 +128,36 @@ test('can be restarted while its worker is still away', async () => {
   await engine.start();
   expect(engine.getStatus()).toMatchObject({ healthStatus: 'ok', healthDetail: null });
   expect((await engine.transcribeAudioBuffer(sample('05.wav'))).text).toBe(expected.get('05.wav'));
+});
+
+test('fetches anew what was stored as its model but is none', async () => {
+  const home = join(userData, 'hotel');
+  const modelFolder = join(home, 'model-cache/corvena/corvena-v3-e2e-rnnt');
+  mkdirSync(modelFolder, { recursive: true });
+  const files = ['encoder.onnx', 'decoder.onnx', 'joint.onnx', 'vocab.txt'].map(
+    (end) => `v3_e2e_rnnt_${end}`,
+  );
+  const shipped = (name: string) => readFileSync(join(resourcesFolder, 'corvena-model', name));
+  for (const [place, name] of files.entries())
+    writeFileSync(join(modelFolder, name), place % 3 ? shipped(name) : '<html>Welcome to our hotel</html>');
+  const asked: string[] = [];
+  const hub = createServer(({ url = '' }, response) => {
+    asked.push(basename(url));
+    response.end(shipped(basename(url)));
+  }).listen(0, '127.0.0.1');
+  await once(hub, 'listening');
+
+  const worker = new OnnxWorkerClient();
+  onTestFinished(async () => {
+    hub.close();
+    await worker.stop();
+  });
+  const env = { VORLEN_MODEL_HUB: `http://127.0.0.1:${(hub.address() as AddressInfo).port}` };
+  const getFolder = (name: string) => (name === 'resources' ? resourcesFolder : home);
+  const guest = new CorvenaLocalAsrManager({ getFolder, isPackaged: false }, { worker, env });
+  await guest.start();
+  expect(guest.getStatus()).toMatchObject({ healthStatus: 'ok' });
+  expect(asked).toEqual([files[3], files[0]]);
 });
 
 test('recognises what is still on its way when the model is unloaded', async () => {

@@ -1,8 +1,8 @@
-import { once } from 'node:events';
-import http, { type IncomingMessage } from 'node:http';
+import http from 'node:http';
 import https from 'node:https';
 import { text } from 'node:stream/consumers';
 import { isSecureEndpoint } from '../base/common/hostPolicy.ts';
+import { answerTo } from '../base/httpGet.ts';
 import {
   CORVENA_TRANSCRIPTION_MODEL,
   isBuiltInCorvenaEndpoint,
@@ -60,10 +60,8 @@ export async function postMultipart(
   const url = new URL(address);
   const headers = { 'Content-Type': `multipart/form-data; boundary=${boundary}` };
   const request = (url.protocol === 'https:' ? https : http).request(url, { method: 'POST', headers });
-  // Once the answer is there, it tells of a broken line itself.
-  request.on('error', () => {});
   request.end(body);
-  const [response] = (await once(request, 'response')) as [IncomingMessage];
+  const response = await answerTo(request);
 
   const { statusCode = 0 } = response;
   const { location } = response.headers;
