@@ -26,4 +26,10 @@ test('the compiler holds both ends of a channel to its row', () => {
   expectTypeOf<keyof Main>().toEqualTypeOf<'getNote' | 'getNotes' | 'tell'>();
   // @ts-expect-error a handler is missing
   const _handlers: Main = { getNote: () => null, getNotes: () => [] };
+  // @ts-expect-error the argument would be dropped
+  request<(id: number) => void>('delete-note');
+  // @ts-expect-error the second one would be
+  request<(title: string, folder?: number) => void>('save-note', 1);
+  // @ts-expect-error it takes none
+  notice<() => void>('notes-changed', 1);
 });

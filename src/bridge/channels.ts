@@ -36,17 +36,20 @@ export interface EventRow<Payload = unknown> {
 export type Row = RequestRow | NoticeRow | EventRow<never>;
 export type Table = Record<string, Row>;
 
-export const request = <F extends AnyFunction>(channel: string, parameters = 0): RequestRow<F> => ({
-  kind: 'request',
-  channel,
-  parameters,
-});
+/** How many arguments the function takes. Nothing of its type is left at run time, so each row says it. */
+type Count<F extends AnyFunction, Length = Required<Parameters<F>>['length']> = Length extends 0
+  ? []
+  : [parameters: Length];
 
-export const notice = <F extends AnyFunction>(channel: string, parameters: number): NoticeRow<F> => ({
-  kind: 'notice',
-  channel,
-  parameters,
-});
+export const request = <F extends AnyFunction>(
+  channel: string,
+  ...[parameters = 0]: Count<F>
+): RequestRow<F> => ({ kind: 'request', channel, parameters });
+
+export const notice = <F extends AnyFunction>(
+  channel: string,
+  ...[parameters = 0]: Count<F>
+): NoticeRow<F> => ({ kind: 'notice', channel, parameters });
 
 export const signal = (channel: string): EventRow<void> => ({ kind: 'event', channel, form: 'signal' });
 
