@@ -4,7 +4,10 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { getTranscriptionEndpoint, transcribe } from './transcribe.ts';
 
 const wav = new TextEncoder().encode('RIFF');
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 const settings = {
   corvenaBaseUrl: 'vorlen-local://corvena/v1',
@@ -48,11 +51,12 @@ test('the engine inside the application gets the bytes over the bridge', async (
 });
 
 let server: Server;
-let answer: [status: number, body: string] | undefined;
+let answer: [status: number, body: string] | 'never' | undefined;
 let received = '';
 beforeAll(async () => {
   server = createServer(async (request, response) => {
     received = (await Array.fromAsync(request.setEncoding('latin1'))).join('');
+    if (answer === 'never') return;
     if (answer) response.writeHead(answer[0]).end(answer[1]);
     else request.socket.destroy();
   });
@@ -60,9 +64,9 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-const ask = () => {
+const ask = (recording = wav) => {
   const { port } = server.address() as AddressInfo;
-  return transcribe(wav, { ...settings, remoteTranscriptionUrl: `http://127.0.0.1:${port}/v1` });
+  return transcribe(recording, { ...settings, remoteTranscriptionUrl: `http://127.0.0.1:${port}/v1` });
 };
 
 test('a remote endpoint gets a form and answers the text', async () => {
@@ -90,4 +94,17 @@ test.each([
 ] as const)('a remote endpoint that answers %j', async (given, expected) => {
   answer = given as typeof answer;
   await expect(ask()).rejects.toMatchObject(expected);
+});
+
+test('a remote endpoint that never answers is given up, later for a longer recording', async () => {
+  answer = 'never';
+  const limits: number[] = [];
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    limits.push(ms);
+    return timeout(Math.round(ms / 1000));
+  });
+  await expect(ask()).rejects.toThrow('timeout');
+  await expect(ask(new Uint8Array(32 * 60_000))).rejects.toThrow('timeout');
+  expect(limits).toEqual([30_000, 150_000]);
 });

@@ -10,6 +10,11 @@ import {
 const FILE_NAME = 'audio.wav';
 const CONTENT_TYPE = 'audio/wav';
 
+const BYTES_PER_MS = 32;
+
+/** Twice as long as was spoken and half a minute more, for a slow server on a slow line. */
+const getLongestWaitMs = (wav: Uint8Array) => 30_000 + 2 * Math.round(wav.length / BYTES_PER_MS);
+
 export type TranscriptionSettings = Pick<
   SettingValues,
   'corvenaBaseUrl' | 'remoteTranscriptionUrl' | 'preferredLanguage'
@@ -73,7 +78,8 @@ async function askEndpoint(
   body.append('model', CORVENA_TRANSCRIPTION_MODEL);
   if (language) body.append('language', language);
 
-  const response = await fetch(endpoint, { method: 'POST', body });
+  const signal = AbortSignal.timeout(getLongestWaitMs(wav));
+  const response = await fetch(endpoint, { method: 'POST', body, signal });
   const reply = await response.text();
   if (!response.ok) throw refusal(response.status, reply);
   return readText(reply);
