@@ -52,6 +52,8 @@ it('the panel is there as long as a dictation, unless its user hides the capsule
   expect(after(() => otherWindowHides(false))).toEqual([['show'], true]);
   // The main process has hidden it before the computer slept.
   expect(after(() => resume())).toEqual([['show'], true]);
-  expect(after(go({ isRecording: false, isProcessing: true }))).toEqual([[], true]);
-  expect(after(go({ isProcessing: false }))).toEqual([['hide'], false]);
+  expect(after(go({ isRecording: false, isProcessing: true }))).toEqual([['show'], true]);
+  // A press too short to record has hidden it meanwhile.
+  expect(after(go({ isRecording: true, isProcessing: false }))).toEqual([['show'], true]);
+  expect(after(go({ isRecording: false }))).toEqual([['hide'], false]);
 });

@@ -8,7 +8,8 @@ import './dictationWindow.css';
 export function DictationWindow() {
   const { isRecording, isProcessing, audioLevel, cancelRecording } = useAudioRecording();
   const isCapsuleHidden = useSyncExternalStore(followStorage, isCapsuleHiddenByUser);
-  const isShown = (isRecording || isProcessing) && !isCapsuleHidden;
+  const phase = isRecording ? 'listening' : isProcessing ? 'transcribing' : undefined;
+  const shownPhase = isCapsuleHidden ? undefined : phase;
 
   // What holds up the page comes before its first answer, from which on the hotkey works: later, somebody may speak.
   useLayoutEffect(() => {
@@ -18,9 +19,10 @@ export function DictationWindow() {
 
   useEffect(() => {
     const { bridge } = globalThis;
-    const askForPanel = () => void (isShown ? bridge?.showDictationPanel() : bridge?.hideDictationPanel());
+    const askForPanel = () => void (shownPhase ? bridge?.showDictationPanel() : bridge?.hideDictationPanel());
     let frame = 0;
-    if (isShown) askForPanel();
+    // In each phase anew: a press of the hotkey that was too short to record has hidden it.
+    if (shownPhase) askForPanel();
     // A window comes back with its last picture: that must be an empty one.
     else frame = requestAnimationFrame(() => (frame = requestAnimationFrame(askForPanel)));
     // After sleep the main process has hidden it.
@@ -29,7 +31,7 @@ export function DictationWindow() {
       cancelAnimationFrame(frame);
       forget?.();
     };
-  }, [isShown]);
+  }, [shownPhase]);
 
   useEffect(() => globalThis.bridge?.onCancelHotkeyPressed(() => void cancelRecording()), [cancelRecording]);
 
@@ -43,9 +45,7 @@ export function DictationWindow() {
 
   return (
     <main className="dictation-window">
-      {isShown && (
-        <DictationCapsule phase={isProcessing ? 'transcribing' : 'listening'} audioLevel={audioLevel} />
-      )}
+      {shownPhase && <DictationCapsule phase={shownPhase} audioLevel={audioLevel} />}
     </main>
   );
 }

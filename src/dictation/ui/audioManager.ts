@@ -1,6 +1,5 @@
 import { getSettings } from '../../settings/ui/settingsStore.ts';
-import type { MeterReading } from './audioLevel.ts';
-import { type Capture, startCapture } from './capture.ts';
+import { type Capture, type CaptureCallbacks, startCapture } from './capture.ts';
 import { findBuiltInMicrophone, Microphone } from './microphone.ts';
 import { type DictationResult, processAudio } from './processAudio.ts';
 import { type RecordingError, toMicrophoneError } from './recordingErrors.ts';
@@ -16,26 +15,33 @@ export interface RecorderState {
   isProcessing: boolean;
 }
 
-export interface RecorderCallbacks {
+export interface RecorderCallbacks extends CaptureCallbacks {
   onStateChange(state: RecorderState): void;
-  onAudioLevel(reading: MeterReading): void;
   /** The microphone could not be opened. */
   onError(error: RecordingError): void;
 }
 
+/** There is one microphone, so one recording at most. */
 type Stage =
   | { kind: 'idle' }
   | { kind: 'starting'; isStopWanted: boolean }
-  | { kind: 'recording'; capture: Capture; owner: DictationOwner }
-  | { kind: 'processing'; owner: DictationOwner };
+  | { kind: 'recording'; capture: Capture; owner: DictationOwner };
 
 const idle: Stage = { kind: 'idle' };
 
-/** Records one dictation at a time and turns it into text. */
+/** A recording that is being turned into text; the result is there once that is done. */
+interface Transcription {
+  owner: DictationOwner;
+  result?: DictationResult;
+}
+
+/** Records dictations and turns them into text. While one is still being recognised, the next may be spoken. */
 export class AudioManager {
   readonly #callbacks: RecorderCallbacks;
   readonly #microphone = new Microphone();
   #stage: Stage = idle;
+  /** In the order in which they were said. */
+  #transcriptions: Transcription[] = [];
 
   constructor(callbacks: RecorderCallbacks) {
     this.#callbacks = callbacks;
@@ -43,19 +49,23 @@ export class AudioManager {
     void findBuiltInMicrophone();
   }
 
+  /** Whoever speaks is listened to, whatever else is still being recognised. */
   getState(): RecorderState {
-    return { isRecording: this.#stage.kind === 'recording', isProcessing: this.#stage.kind === 'processing' };
+    const isRecording = this.#stage.kind === 'recording';
+    return { isRecording, isProcessing: !isRecording && this.#transcriptions.length > 0 };
   }
 
   /** Answers whether a recording has begun; its owner is made at that moment. */
   async startRecording(makeOwner: () => DictationOwner): Promise<boolean> {
-    if (this.#stage.kind !== 'idle') return false;
+    const stage = this.#stage;
+    if (stage.kind === 'starting') stage.isStopWanted = false; // the key is down again
+    if (stage.kind !== 'idle') return false;
     const start = { kind: 'starting' as const, isStopWanted: false };
     this.#stage = start;
     try {
       const microphone = await this.#microphone.open(getSettings(), () => !start.isStopWanted);
       if (!microphone) return false;
-      const capture = await startCapture(microphone, this.#callbacks.onAudioLevel);
+      const capture = await startCapture(microphone, this.#callbacks);
       if (start.isStopWanted) {
         capture.discard();
         return false;
@@ -75,7 +85,7 @@ export class AudioManager {
     const stage = this.#stage;
     if (stage.kind === 'starting') stage.isStopWanted = true;
     if (stage.kind !== 'recording') return false;
-    void this.#process(stage.capture, stage.owner);
+    void this.#transcribe(stage.capture, stage.owner);
     return true;
   }
 
@@ -88,13 +98,13 @@ export class AudioManager {
     return true;
   }
 
-  /** The engine works on, but its text goes nowhere. */
+  /** The engine works on, but its texts go nowhere. */
   cancelProcessing(): boolean {
-    const stage = this.#stage;
-    if (stage.kind !== 'processing') return false;
-    this.#enter(idle);
-    stage.owner.onCancelled();
-    return true;
+    const cancelled = this.#transcriptions;
+    this.#transcriptions = [];
+    this.#report();
+    for (const { owner } of cancelled) owner.onCancelled();
+    return cancelled.length > 0;
   }
 
   cleanup(): void {
@@ -102,22 +112,29 @@ export class AudioManager {
     this.cancelProcessing();
   }
 
-  async #process(capture: Capture, owner: DictationOwner): Promise<void> {
-    const processing: Stage = { kind: 'processing', owner };
-    const finish = () => {
-      if (this.#stage === processing) this.#enter(idle);
-    };
-    this.#enter(processing);
-    const result = await processAudio(capture, getSettings());
-    if (result.kind === 'text' && this.#stage !== processing) return; // cancelled meanwhile
-    // A text is on its way to the focused application before the capsule goes.
-    if (result.kind === 'skipped') finish();
-    owner.onTranscriptionComplete(result);
-    finish();
+  async #transcribe(capture: Capture, owner: DictationOwner): Promise<void> {
+    const transcription: Transcription = { owner };
+    this.#transcriptions.push(transcription);
+    this.#enter(idle);
+    transcription.result = await processAudio(capture, getSettings());
+    this.#deliver();
+  }
+
+  /** Texts arrive in the order in which they were said, whichever is recognised first. */
+  #deliver(): void {
+    for (let next = this.#transcriptions[0]; next?.result; next = this.#transcriptions[0]) {
+      this.#transcriptions.shift();
+      next.owner.onTranscriptionComplete(next.result);
+    }
+    this.#report(); // last: a text is on its way to the focused application before the capsule goes
   }
 
   #enter(stage: Stage): void {
     this.#stage = stage;
+    this.#report();
+  }
+
+  #report(): void {
     this.#callbacks.onStateChange(this.getState());
   }
 }

@@ -1,6 +1,6 @@
 import { type MeterReading, readMeter } from './audioLevel.ts';
 import blockRecorder from './blockRecorder.ts?worker&url';
-import { stopTracks } from './microphone.ts';
+import { stopTracks, watchMicrophone } from './microphone.ts';
 import { createLocalSpeechGateState, recordLocalSpeechWindow, type SpeechGateState } from './speechGate.ts';
 import { WavWriter } from './wavWriter.ts';
 
@@ -20,16 +20,24 @@ export interface Capture {
   discard(): void;
 }
 
+export interface CaptureCallbacks {
+  onAudioLevel(reading: MeterReading): void;
+  /** It was unplugged: nothing more will be heard. */
+  onMicrophoneGone(): void;
+}
+
 export async function startCapture(
   microphone: MediaStream,
-  onAudioLevel: (reading: MeterReading) => void,
+  { onAudioLevel, onMicrophoneGone }: CaptureCallbacks,
 ): Promise<Capture> {
   let graph: AudioContext | undefined;
   let recorder: AudioWorkletNode | undefined;
   let source: AudioNode | undefined;
   const lastBlock = Promise.withResolvers<void>();
+  const unwatch = watchMicrophone(microphone, onMicrophoneGone);
 
   function discard() {
+    unwatch();
     // What still runs, is connected or listens would keep its memory for good, also in a closed graph.
     recorder?.port.postMessage('end');
     source?.disconnect();

@@ -113,7 +113,8 @@ test('all that was said comes, though the page was busy when the key was release
   await expectSpoken(6, () => void overlay.page.run(beBusy));
 });
 
-test('a microphone that was unplugged is missed, and heard again when it is back', async () => {
+/** Gives what plugs it in again. */
+function unplugMicrophone() {
   const [, id = '', settings = ''] =
     sound('list', 'short', 'modules').match(/^(\d+)\tmodule-remap-source\t(.*?)\s*$/m) ?? [];
   const plugIn = () => sound('load-module', 'module-remap-source', ...settings.split(' '));
@@ -121,9 +122,23 @@ test('a microphone that was unplugged is missed, and heard again when it is back
   onTestFinished(() => {
     if (!sound('list', 'short', 'sources').includes('\tmicrophone\t')) plugIn();
   });
+  return plugIn;
+}
+
+test('a microphone that was unplugged is missed, and heard again when it is back', async () => {
+  const plugIn = unplugMicrophone();
   expect(await dictate(() => pause(300))).toEqual({ outcome: 'No Microphone Found', pasted: [] });
   plugIn();
   await expectSpoken(6);
+});
+
+test('a microphone that is unplugged ends the recording, though the key is still held', async () => {
+  const { pasted } = await dictate(async () => {
+    await say(6)();
+    unplugMicrophone();
+    await expect.poll(() => outcomes).toEqual(['succeeded']);
+  });
+  expect(lettersWrong(`${pasted}`, recordings[6]?.text ?? '')).toBeLessThan(3);
 });
 
 test('the microphone is heard after the sound server has restarted', async () => {

@@ -74,6 +74,23 @@ export async function findBuiltInMicrophone(): Promise<string | undefined> {
   }
 }
 
+/**
+ * Tells once the microphone isn't among the devices any more; its track doesn't, and the sound server goes on with
+ * another one. Gives what ends the watch.
+ */
+export function watchMicrophone(microphone: MediaStream, onGone: () => void): () => void {
+  const { mediaDevices } = navigator;
+  const deviceId = microphone.getAudioTracks()[0]?.getSettings().deviceId;
+  const watch = new AbortController();
+  const { signal } = watch;
+  async function look() {
+    const devices = await mediaDevices.enumerateDevices();
+    if (!signal.aborted && !devices.some((device) => device.deviceId === deviceId)) onGone();
+  }
+  mediaDevices.addEventListener('devicechange', look, { signal });
+  return () => watch.abort();
+}
+
 export function stopTracks(microphone: MediaStream): void {
   for (const track of microphone.getAudioTracks()) track.stop();
 }

@@ -41,10 +41,15 @@ class FakeRecorder {
 
 const openMicrophone = async () => {
   sound.openMicrophones++;
-  const track = { getSettings: () => ({}), stop: () => sound.openMicrophones-- };
+  const track = { getSettings: () => ({ deviceId: 'mic' }), stop: () => sound.openMicrophones-- };
   return { getAudioTracks: () => [track] };
 };
 const getUserMedia = vi.fn(openMicrophone);
+let devices: { deviceId: string }[];
+const mediaDevices = Object.assign(new EventTarget(), {
+  getUserMedia,
+  enumerateDevices: async () => devices,
+});
 
 type Listener = () => void;
 const listeners: Record<string, Listener> = {};
@@ -88,9 +93,9 @@ beforeEach(() => {
   vi.stubGlobal('bridge', bridge);
   vi.stubGlobal('AudioContext', FakeGraph);
   vi.stubGlobal('AudioWorkletNode', FakeRecorder);
-  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia, enumerateDevices: async () => [] } });
+  vi.stubGlobal('navigator', { mediaDevices });
   useSettingsStore.setState({ corvenaBaseUrl: 'vorlen-local://corvena/v1', audioCuesEnabled: false });
-  [engine, events, notices] = [[], [], []];
+  [engine, events, notices, devices] = [[], [], [], [{ deviceId: 'mic' }]];
   sound.loudness = 0.5;
 });
 afterEach(() => {
@@ -229,41 +234,81 @@ test.each([
 });
 
 test.each([
-  ['start', 'stop'],
-  ['toggle', 'toggle'],
-])(
-  'a %s while the text before is recognised records once that is there, unless a %s comes before',
-  async (start, stop) => {
-    const view = open();
-    await dictate(500);
-    await tell(start);
-    await tell(stop);
-    engine[0]?.answer('раз');
-    await wait();
-    expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
+  ['the first text comes first', () => [engine[0]?.answer('раз'), engine[1]?.answer('два')], ['раз', 'два']],
+  ['the second text comes first', () => [engine[1]?.answer('два'), engine[0]?.answer('раз')], ['раз', 'два']],
+  ['the first one fails', () => [engine[1]?.answer('два'), engine[0]?.fail('no model')], ['два']],
+])('who speaks on while the last text is recognised is heard at once; %s', async (_name, answer, texts) => {
+  const view = open();
+  await tell('start');
+  await speak(500);
+  await tell('stop');
+  await tell('start');
+  expect(view.current).toMatchObject({ isRecording: true, isProcessing: false });
+  await speak(500);
+  await tell('stop');
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: true });
+  answer();
+  await wait();
+  expect(pasted()).toEqual(texts);
+  expect(view.current.isProcessing).toBe(false);
+});
 
-    await dictate(500);
-    await tell(start);
-    engine[1]?.answer('два');
-    await wait();
-    expect(view.current.isRecording).toBe(true);
-    await speak(500);
-    await tell(stop);
-    engine[2]?.answer('три');
-    await wait();
-    expect(pasted()).toEqual(['раз', 'два', 'три']);
-  },
-);
+test('while a text is recognised a tap does nothing, and the cancel key drops only what is being said', async () => {
+  const view = open();
+  await dictate(500);
+  await tell('toggle');
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: true });
+  await tell('start');
+  await speak(500);
+  act(() => void view.current.cancelRecording());
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: true });
+  engine[0]?.answer('раз');
+  await wait();
+  expect(pasted()).toEqual(['раз']);
+  expect(engine).toHaveLength(1);
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
+});
 
-test('a stop that comes while the microphone opens is not lost', async () => {
-  open();
+test('a second start leaves the recording as it is, and its panel on the screen', async () => {
+  const view = open();
+  await tell('start');
+  await tell('start');
+  expect(view.current.isRecording).toBe(true);
+  expect(bridge.hideDictationPanel).not.toHaveBeenCalled();
+});
+
+test('an unplugged microphone ends the recording, and what it heard arrives', async () => {
+  const view = open();
+  const plug = async (...ids: string[]) => {
+    devices = ids.map((deviceId) => ({ deviceId }));
+    mediaDevices.dispatchEvent(new Event('devicechange'));
+    await wait();
+  };
+  await tell('start');
+  await speak(500);
+  await plug('mic', 'headset');
+  expect(view.current.isRecording).toBe(true);
+  await plug('headset');
+  await tell('stop'); // the key was still held
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: true });
+  engine[0]?.answer('до конца');
+  await wait();
+  expect(pasted()).toEqual(['до конца']);
+  expect(engine).toHaveLength(1);
+});
+
+test.each([
+  ['a stop', ['start', 'stop'], false],
+  ['the key that is down again', ['start', 'stop', 'start'], true],
+])('%s while the microphone opens is not lost', async (_name, commands, isRecording) => {
+  const view = open();
   const { promise, resolve } = Promise.withResolvers<void>();
   getUserMedia.mockImplementationOnce(() => promise.then(openMicrophone));
-  await tell('start');
-  await tell('stop');
+  for (const command of commands) await tell(command);
   resolve();
   await wait();
-  expect(sessions()).toEqual([]);
+  expect(view.current.isRecording).toBe(isRecording);
+  expect(sessions()).toHaveLength(isRecording ? 1 : 0);
   expect(bridge.hideDictationPanel).toHaveBeenCalledOnce();
 });
 

@@ -29,45 +29,41 @@ export function useAudioRecording(toast?: Notify) {
     const { bridge } = globalThis;
     if (!bridge) return;
     const logLevel = createLevelLog();
-    /** A dictation that somebody began while the text before is still being recognised. */
-    let next: ActivationMode | undefined;
     const manager = new AudioManager({
       onStateChange(state) {
         setState(state);
         if (!state.isRecording) setAudioLevel(0);
-        if (next && !state.isProcessing) void start(next);
       },
       onAudioLevel(reading) {
         if (!manager.getState().isRecording) return; // the last words, which come a moment later
         logLevel(reading);
         setAudioLevel((level) => smoothAudioLevel(level, normalizeAudioLevel(reading)));
       },
+      onMicrophoneGone: stop,
       onError: (error) => reportMicrophoneError(error, notify),
     });
     recorder.current = manager;
 
     async function start(activationMode: ActivationMode) {
-      next = manager.getState().isProcessing ? activationMode : undefined;
-      if (next) return;
       const hasBegun = await manager.startRecording(() => new DictationSession(activationMode, notify));
+      const { isRecording, isProcessing } = manager.getState();
       if (hasBegun) void playStartCue();
-      else if (activationMode === 'hold') void bridge?.hideDictationPanel();
+      else if (activationMode === 'hold' && !isRecording && !isProcessing) void bridge?.hideDictationPanel();
     }
     function stop() {
-      next = undefined;
       if (manager.stopRecording()) void playStopCue();
     }
     const subscriptions = [
       bridge.onToggleDictation(() => {
-        if (next || manager.getState().isRecording) stop();
-        else void start('toggle');
+        const { isRecording, isProcessing } = manager.getState();
+        if (isRecording) stop();
+        else if (!isProcessing) void start('toggle');
       }),
       bridge.onStartDictation(() => void start('hold')),
       bridge.onStopDictation(stop),
     ];
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
-      next = undefined;
       manager.cleanup();
     };
   }, []);
