@@ -1,39 +1,36 @@
+import type { ParseKeys } from 'i18next';
 import { debugLogger } from './debugLogger.ts';
 
 const KEYS = 'streaming.errors.cloudUnreachable';
 
-const CODE_TO_KEY: Record<string, string> = {
-  ENOTFOUND: `${KEYS}.dnsBlocked`,
-  ECONNREFUSED: `${KEYS}.refused`,
-  ECONNRESET: `${KEYS}.refused`,
-  UND_ERR_SOCKET: `${KEYS}.refused`,
-  ETIMEDOUT: `${KEYS}.timeout`,
-  UND_ERR_CONNECT_TIMEOUT: `${KEYS}.timeout`,
-  CERT_HAS_EXPIRED: `${KEYS}.tls`,
-  UNABLE_TO_VERIFY_LEAF_SIGNATURE: `${KEYS}.tls`,
-  DEPTH_ZERO_SELF_SIGNED_CERT: `${KEYS}.tls`,
-};
-
-/** Requests that were given up: after their time limit, or aborted. */
-const NAME_TO_KEY: Record<string, string> = {
-  TimeoutError: `${KEYS}.timeout`,
-  AbortError: `${KEYS}.timeout`,
-};
+/** By the code of an error, or by its name. */
+const TEXTS = new Map<string, ParseKeys>([
+  ['ENOTFOUND', `${KEYS}.dnsBlocked`],
+  ['ECONNREFUSED', `${KEYS}.refused`],
+  ['ECONNRESET', `${KEYS}.refused`],
+  ['UND_ERR_SOCKET', `${KEYS}.refused`],
+  ['ETIMEDOUT', `${KEYS}.timeout`],
+  ['UND_ERR_CONNECT_TIMEOUT', `${KEYS}.timeout`],
+  ['CERT_HAS_EXPIRED', `${KEYS}.tls`],
+  ['UNABLE_TO_VERIFY_LEAF_SIGNATURE', `${KEYS}.tls`],
+  ['DEPTH_ZERO_SELF_SIGNED_CERT', `${KEYS}.tls`],
+  // Requests that were given up: after their time limit, or aborted.
+  ['TimeoutError', `${KEYS}.timeout`],
+  ['AbortError', `${KEYS}.timeout`],
+]);
 
 export type NetworkErrorClass =
-  { isNetworkError: false } | { isNetworkError: true; code: string; messageKey: string };
+  { isNetworkError: false } | { isNetworkError: true; code: string; messageKey: ParseKeys };
 
 type Failure = { code?: unknown; name?: unknown; cause?: { code?: unknown } } | null | undefined;
 
 /** Tells an unreachable service from other failures, with the key of the text that explains it. */
 export function classifyNetworkError(error: unknown): NetworkErrorClass {
   const failure = error as Failure;
-  const code = String(failure?.code || failure?.cause?.code);
-  if (Object.hasOwn(CODE_TO_KEY, code))
-    return { isNetworkError: true, code, messageKey: CODE_TO_KEY[code] ?? '' };
-  const name = String(failure?.name);
-  if (Object.hasOwn(NAME_TO_KEY, name)) {
-    return { isNetworkError: true, code: name, messageKey: NAME_TO_KEY[name] ?? '' };
+  for (const sign of [failure?.code || failure?.cause?.code, failure?.name]) {
+    const code = String(sign);
+    const messageKey = TEXTS.get(code);
+    if (messageKey) return { isNetworkError: true, code, messageKey };
   }
   return { isNetworkError: false };
 }

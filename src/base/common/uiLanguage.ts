@@ -1,3 +1,12 @@
+import type texts from '../../../resources/locales/en/translation.json';
+
+/** The compiler knows every text by its key; that all languages have the same ones is tested. */
+declare module 'i18next' {
+  interface CustomTypeOptions {
+    resources: { translation: typeof texts };
+  }
+}
+
 export const SUPPORTED_UI_LANGUAGES = [
   'en',
   'es',

@@ -1,4 +1,4 @@
-import type { TFunction } from 'i18next';
+import type { ParseKeys, TFunction } from 'i18next';
 
 /** What went wrong, in words for people. */
 export interface RecordingError {
@@ -6,7 +6,7 @@ export interface RecordingError {
   description?: string;
   code?: string;
   /** The translation of the description. */
-  messageKey?: string;
+  messageKey?: ParseKeys;
 }
 
 const denied: RecordingError = {
@@ -38,17 +38,17 @@ export const toMicrophoneError = ({ name, message }: Error): RecordingError =>
     description: `Failed to access microphone: ${message}`,
   };
 
-const titleKeys: Record<string, string> = {
-  AUTH_EXPIRED: 'sessionExpired',
-  AUTH_REQUIRED: 'sessionExpired',
-  OFFLINE: 'offline',
-  LIMIT_REACHED: 'dailyLimitReached',
+const titleKeys: Record<string, ParseKeys> = {
+  AUTH_EXPIRED: 'hooks.audioRecording.errorTitles.sessionExpired',
+  AUTH_REQUIRED: 'hooks.audioRecording.errorTitles.sessionExpired',
+  OFFLINE: 'hooks.audioRecording.errorTitles.offline',
+  LIMIT_REACHED: 'hooks.audioRecording.errorTitles.dailyLimitReached',
 };
 
 export function getRecordingErrorTitle({ code = '', title }: RecordingError, t: TFunction): string {
-  if (code === 'NETWORK_ERROR') return t(title);
+  if (code === 'NETWORK_ERROR') return t(title as ParseKeys);
   const key = titleKeys[code];
-  return key ? t(`hooks.audioRecording.errorTitles.${key}`) : title;
+  return key ? t(key) : title;
 }
 
 export const getRecordingErrorDescription = (error: RecordingError, t: TFunction): string =>

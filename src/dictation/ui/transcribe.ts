@@ -1,3 +1,4 @@
+import type { ParseKeys } from 'i18next';
 import { isSecureEndpoint } from '../../base/common/hostPolicy.ts';
 import { logger } from '../../base/ui/logger.ts';
 import type { SettingValues } from '../../settings/common/settings.ts';
@@ -23,7 +24,7 @@ export type TranscriptionSettings = Pick<
 export class TranscriptionError extends Error {
   code?: 'INVALID_KEY' | 'LIMIT_REACHED' | 'SERVER_ERROR';
   /** The translation to show in place of the message. */
-  messageKey?: string;
+  messageKey?: ParseKeys;
 }
 
 /** Where recordings go: to an address, or to the engine inside this application. */

@@ -39,6 +39,7 @@ describe('a look-up', () => {
       () => i18n.t('menu.quit', { count: 2 }),
       'Закрыть Vorlen',
     ],
+    // @ts-expect-error the compiler knows better
     ['shows the key of a text that nobody has', () => i18n.t('nobody.has.this'), 'nobody.has.this'],
   ])('%s', (_, lookUp, expected) => {
     expect(lookUp()).toContain(expected);
