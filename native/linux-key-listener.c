@@ -8,12 +8,15 @@
 //   READY           it is listening
 //   KEY_DOWN        all parts of the hotkey are down, and no other modifier; once for a press, however long
 //   KEY_UP          one of them was released
+//   KEY_HELD        it is still down: every ten seconds, and before READY if it was down already
+//   ALIVE           every ten seconds otherwise
 //   NO_PERMISSION   there is no way to see the keys
 //
 // On X11 the server's raw events tell of every key, also of those that a program has grabbed, and ask for no
 // right. Under Wayland only the input devices do, which root and the group "input" may read.
 
 #include <X11/XKBlib.h>
+#include <X11/extensions/XInput.h>
 #include <X11/extensions/XInput2.h>
 #include <X11/keysym.h>
 #include <ctype.h>
@@ -32,9 +35,10 @@
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/timerfd.h>
 #include <unistd.h>
 
-enum { MOST_PARTS = 4, MOST_DEVICES = 64, DEVICE_NAME = 300 };
+enum { MOST_PARTS = 4, MOST_DEVICES = 64, DEVICE_NAME = 300, SIGN_OF_LIFE_S = 10 };
 
 // ------------------------------------------------------------------------------------------- the hotkey
 
@@ -147,6 +151,9 @@ static bool read_hotkey(char *hotkey) {
 static int held[KEY_CNT]; // the keyboard on which each key is down, or 0
 static bool is_down;
 
+// Which keys a keyboard itself says are down.
+static void (*ask_keyboard)(int keyboard, bool pressed[KEY_CNT]);
+
 static void say(const char *line) {
   puts(line);
   fflush(stdout);
@@ -160,6 +167,16 @@ static bool is_other_modifier(int code) {
   return false;
 }
 
+static bool is_complete(bool alone) {
+  unsigned char parts = 0;
+  for (int code = 0; code < KEY_CNT; code++) {
+    if (!held[code]) continue;
+    if (alone && is_other_modifier(code)) return false;
+    parts |= serves[code];
+  }
+  return parts == all_parts;
+}
+
 static void on_key(int code, bool pressed, int keyboard) {
   if (code <= 0 || code >= KEY_CNT) return;
   // A paste presses and releases Ctrl on a keyboard of its own, while a person holds it for the next dictation.
@@ -167,18 +184,10 @@ static void on_key(int code, bool pressed, int keyboard) {
   held[code] = pressed ? keyboard : 0;
   if (!serves[code]) return;
 
-  unsigned char parts = 0;
-  bool others = false;
-  for (int i = 0; i < KEY_CNT; i++) {
-    if (!held[i]) continue;
-    parts |= serves[i];
-    others = others || is_other_modifier(i);
-  }
-  bool complete = parts == all_parts;
-  if (!is_down && pressed && complete && !others) {
+  if (!is_down && pressed && is_complete(true)) {
     is_down = true;
     say("KEY_DOWN");
-  } else if (is_down && !complete) {
+  } else if (is_down && !is_complete(false)) {
     is_down = false;
     say("KEY_UP");
   }
@@ -190,11 +199,58 @@ static void release_all(void) {
   is_down = false;
 }
 
+// The listener before this one may have ended while a person held the hotkey.
+static void find_held(int keyboard) {
+  bool pressed[KEY_CNT] = {false};
+  ask_keyboard(keyboard, pressed);
+  for (int code = 0; code < KEY_CNT; code++) {
+    if (pressed[code] && serves[code]) held[code] = keyboard;
+  }
+}
+
+// The news of a release can get lost.
+static void find_released(void) {
+  for (int code = 0; code < KEY_CNT; code++) {
+    bool pressed[KEY_CNT] = {false};
+    if (held[code]) ask_keyboard(held[code], pressed);
+    if (held[code] && !pressed[code]) on_key(code, false, held[code]);
+  }
+}
+
+static void say_ready(void) {
+  is_down = is_complete(true);
+  if (is_down) say("KEY_HELD");
+  say("READY");
+}
+
+// ------------------------------------------------------------------------------------- what keys come from
+
+enum { TIMER, WATCH, FIRST_DEVICE };
+
+static struct pollfd sources[MOST_DEVICES] = {[TIMER] = {.events = POLLIN}, [WATCH] = {.events = POLLIN}};
+static int source_count = FIRST_DEVICE;
+
+static void start_timer(void) {
+  sources[TIMER].fd = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
+  const struct itimerspec often = {{SIGN_OF_LIFE_S, 0}, {SIGN_OF_LIFE_S, 0}};
+  timerfd_settime(sources[TIMER].fd, 0, &often, NULL);
+}
+
+static void wait_for_keys(void) {
+  poll(sources, source_count, -1);
+  uint64_t times;
+  if (read(sources[TIMER].fd, &times, sizeof times) < 0) return;
+  find_released();
+  say(is_down ? "KEY_HELD" : "ALIVE");
+}
+
 // --------------------------------------------------------------------------------------------- the X server
+
+static Display *display;
 
 // A key is a place on the keyboard, whatever the layout types there, and the kernel's codes of the places lie
 // eight below the X server's. But a modifier is what people make of it: Caps Lock is another Ctrl for many.
-static int code_of(Display *display, int key) {
+static int code_of(int key) {
   switch (XkbKeycodeToKeysym(display, (KeyCode)key, 0, 0)) {
     case XK_Control_L: return KEY_LEFTCTRL;
     case XK_Control_R: return KEY_RIGHTCTRL;
@@ -209,10 +265,39 @@ static int code_of(Display *display, int key) {
   }
 }
 
+static void ask_x_keyboard(int keyboard, bool pressed[KEY_CNT]) {
+  XDevice *device = XOpenDevice(display, keyboard);
+  XDeviceState *state = device ? XQueryDeviceState(display, device) : NULL;
+  XInputClass *class = state ? state->data : NULL;
+  for (int i = 0; state && i < state->num_classes; i++) {
+    const char *keys = class->class == KeyClass ? ((XKeyState *)class)->keys : NULL;
+    for (int key = 8; keys && key < 256; key++) {
+      if (keys[key / 8] & 1 << key % 8) pressed[code_of(key)] = true;
+    }
+    class = (XInputClass *)((char *)class + class->length);
+  }
+  if (state) XFreeDeviceState(state);
+  if (device) XCloseDevice(display, device);
+}
+
+static void find_held_in_x(void) {
+  int count;
+  XIDeviceInfo *devices = XIQueryDevice(display, XIAllDevices, &count);
+  for (int i = 0; i < count; i++) {
+    if (devices[i].use == XISlaveKeyboard) find_held(devices[i].deviceid);
+  }
+  XIFreeDeviceInfo(devices);
+}
+
+// A keyboard may be unplugged while we ask it.
+static int ignore_error(Display *, XErrorEvent *) {
+  return 0;
+}
+
 // Returns only when the server can't serve: XWayland sees no keys of other windows.
 static void listen_to_x(void) {
   if (getenv("WAYLAND_DISPLAY")) return;
-  Display *display = XOpenDisplay(NULL);
+  display = XOpenDisplay(NULL);
   if (!display) return;
   int opcode, unused, major = 2, minor = 2;
   if (!XQueryExtension(display, "XInputExtension", &opcode, &unused, &unused) ||
@@ -220,35 +305,43 @@ static void listen_to_x(void) {
     XCloseDisplay(display);
     return;
   }
+  XSetErrorHandler(ignore_error);
   unsigned char events[XIMaskLen(XI_LASTEVENT)] = {0};
   XISetMask(events, XI_RawKeyPress);
   XISetMask(events, XI_RawKeyRelease);
   XIEventMask mask = {.deviceid = XIAllMasterDevices, .mask_len = sizeof events, .mask = events};
   XISelectEvents(display, DefaultRootWindow(display), &mask, 1);
-  XSync(display, False);
-  say("READY");
+  ask_keyboard = ask_x_keyboard;
+  find_held_in_x();
+  say_ready();
 
-  for (;;) {
-    XEvent event;
-    XNextEvent(display, &event);
-    if (event.type == MappingNotify) XRefreshKeyboardMapping(&event.xmapping);
-    if (event.xcookie.type != GenericEvent || event.xcookie.extension != opcode) continue;
-    if (!XGetEventData(display, &event.xcookie)) continue;
-    const XIRawEvent *key = event.xcookie.data;
-    on_key(code_of(display, key->detail), event.xcookie.evtype == XI_RawKeyPress, key->sourceid);
-    XFreeEventData(display, &event.xcookie);
+  sources[WATCH].fd = ConnectionNumber(display);
+  for (;; wait_for_keys()) {
+    while (XPending(display)) {
+      XEvent event;
+      XNextEvent(display, &event);
+      if (event.type == MappingNotify) XRefreshKeyboardMapping(&event.xmapping);
+      if (event.xcookie.type != GenericEvent || event.xcookie.extension != opcode) continue;
+      if (!XGetEventData(display, &event.xcookie)) continue;
+      const XIRawEvent *key = event.xcookie.data;
+      on_key(code_of(key->detail), event.xcookie.evtype == XI_RawKeyPress, key->sourceid);
+      XFreeEventData(display, &event.xcookie);
+    }
   }
 }
 
 // ----------------------------------------------------------------------------------------- the input devices
 
-static struct pollfd sources[MOST_DEVICES];
-static int source_count;
+static void ask_device(int device, bool pressed[KEY_CNT]) {
+  unsigned char keys[KEY_CNT / 8 + 1] = {0};
+  ioctl(device, EVIOCGKEY(sizeof keys), keys);
+  for (int code = 0; code < KEY_CNT; code++) pressed[code] = keys[code / 8] & 1 << code % 8;
+}
 
 static bool is_open(int device) {
   struct stat new, old;
   fstat(device, &new);
-  for (int i = 1; i < source_count; i++) {
+  for (int i = FIRST_DEVICE; i < source_count; i++) {
     if (!fstat(sources[i].fd, &old) && old.st_ino == new.st_ino) return true;
   }
   return false;
@@ -266,6 +359,7 @@ static void add_device(const char *name) {
   bool is_keyboard = keys[KEY_ENTER / 8] & 1 << KEY_ENTER % 8 || keys[KEY_F8 / 8] & 1 << KEY_F8 % 8;
   if (is_keyboard && !is_open(device)) {
     sources[source_count++] = (struct pollfd){.fd = device, .events = POLLIN};
+    find_held(device);
   } else {
     close(device);
   }
@@ -299,20 +393,19 @@ static bool read_keys(int device) {
 // Returns only when no keyboard may be read.
 static void listen_to_devices(void) {
   // A new keyboard may be read only once its permissions are set, which can take several changes.
-  int watch = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+  int watch = sources[WATCH].fd = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
   inotify_add_watch(watch, "/dev/input", IN_CREATE | IN_ATTRIB);
-  sources[source_count++] = (struct pollfd){.fd = watch, .events = POLLIN};
-
+  ask_keyboard = ask_device;
   DIR *folder = opendir("/dev/input");
   for (struct dirent *entry; folder && (entry = readdir(folder));) add_device(entry->d_name);
   if (folder) closedir(folder);
-  if (source_count == 1) return;
-  say("READY");
+  if (source_count == FIRST_DEVICE) return;
+  say_ready();
 
-  while (poll(sources, source_count, -1) > 0) {
-    if (sources[0].revents) add_new_devices(watch);
-    for (int i = source_count - 1; i > 0; i--) {
-      if (!sources[i].revents || read_keys(sources[i].fd)) continue;
+  for (;; wait_for_keys()) {
+    add_new_devices(watch);
+    for (int i = source_count - 1; i >= FIRST_DEVICE; i--) {
+      if (read_keys(sources[i].fd)) continue;
       // Unplugged with a key down: its release will never come.
       close(sources[i].fd);
       sources[i] = sources[--source_count];
@@ -326,7 +419,8 @@ int main(int argc, char **argv) {
     fprintf(stderr, "Usage: linux-key-listener HOTKEY, such as F8 or Control+Super\n");
     return 2;
   }
-  prctl(PR_SET_PDEATHSIG, SIGTERM);  // nobody listens to us any more
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody listens to us any more
+  start_timer();
   listen_to_x();
   listen_to_devices();
   say("NO_PERMISSION");

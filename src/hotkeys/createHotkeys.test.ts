@@ -104,12 +104,69 @@ test('a change of mode or hotkey ends what is held, and the listener follows', a
   expect(keyboard.hotkey).toBe('F9');
 });
 
-test('a recording under way is stopped when the listener dies', async () => {
+/** As a listener ends that somebody killed. */
+function fail() {
+  keyboard.stop();
+  keyboard.emit('error', new Error('killed'));
+}
+
+test.each([
+  ['goes on while the key is down', true, ['start-dictation']],
+  ['ends when it was released meanwhile', false, ['start-dictation', 'stop-dictation']],
+])('a listener that dies is started again, and a press %s', async (_, isDown, expected) => {
   await start('push');
   keyboard.emit('key-down', 'F8');
   await vi.advanceTimersByTimeAsync(200);
-  keyboard.emit('error', new Error('killed'));
+  fail();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(keyboard.hotkey).toBe('F8');
+  keyboard.emit('ready', isDown);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(told()).toEqual(expected);
+});
+
+test('a key that was pressed while there was no listener starts a dictation', async () => {
+  await start('push');
+  keyboard.emit('ready', true); // the first one: the key that was just chosen may still be down
+  await vi.advanceTimersByTimeAsync(200);
+  expect(told()).toEqual([]);
+  fail();
+  await vi.advanceTimersByTimeAsync(100);
+  keyboard.emit('ready', true);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(told()).toEqual(['start-dictation']);
+});
+
+test('a listener that keeps dying is tried ever more rarely, and other programs get the key meanwhile', async () => {
+  await start('push');
+  keyboard.emit('key-down', 'F8');
+  await vi.advanceTimersByTimeAsync(200);
+  const waited: number[] = [];
+  for (let failure = 0; failure < 12; failure++) {
+    fail();
+    const failedAt = performance.now();
+    while (!keyboard.hotkey) await vi.advanceTimersToNextTimerAsync();
+    waited.push(performance.now() - failedAt);
+  }
+  expect(waited.map((delay) => delay / 100)).toEqual([1, 2, 4, 8, 16, 32, 64, 128, 256, 512, 600, 600]);
   expect(told()).toEqual(['start-dictation', 'stop-dictation']);
+  expect([shell.press('F8'), shell.notifications.length]).toEqual([false, 1]);
+
+  keyboard.emit('ready', false);
+  await settle();
+  expect(shell.press('F8')).toBe(true);
+});
+
+test('a page that comes in place of one that died hears of a key that is still down', async () => {
+  await start('push');
+  keyboard.emit('key-down', 'F8');
+  panel.page.emit('gone', { reason: 'crashed', exitCode: 1 });
+  await vi.advanceTimersByTimeAsync(200);
+  panel.page.emit('loaded');
+  expect(told()).toEqual(['start-dictation', 'start-dictation']);
+  keyboard.emit('key-up', 'F8');
+  panel.page.emit('loaded');
+  expect(told()).toEqual(['start-dictation', 'start-dictation', 'stop-dictation']);
 });
 
 test('a recording under way is stopped when a page begins to catch a hotkey', async () => {

@@ -34,7 +34,9 @@ export function createHotkeys(
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
   windowManager.initializeHotkey = () => {
-    if (panel.window) void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
+    if (!panel.window) return;
+    commands.followPage(panel.window.page);
+    void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
   };
   // The machine slept: whatever was held is long released.
   for (const event of ['resumed', 'unlocked'] as const)
@@ -46,7 +48,7 @@ export function createHotkeys(
     ready,
     stop() {
       hotkeyManager.unregisterAll();
-      listener.stop();
+      wiring.stop();
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
+import type { ShellPage } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { Command } from './hold.ts';
@@ -21,7 +22,7 @@ interface World {
   panel: Pick<DictationPanel, 'window' | 'hideDictationPanel'>;
   settings: Pick<EnvironmentManager, 'getActivationMode'>;
   hotkeyManager: Pick<HotkeyManager, 'getCurrentHotkey'>;
-  listener: Pick<KeyListener, 'serves'>;
+  listener: Pick<KeyListener, 'serves' | 'expectPress'>;
   platform: NodeJS.Platform;
 }
 
@@ -42,6 +43,11 @@ export class DictationCommands {
     else if (!this.isListeningMode) sendEvent(panel.window ?? undefined, EVENTS[command]);
   }
 
+  /** A page that comes in place of one that died hears of a key that is still down. */
+  followPage(page: ShellPage): void {
+    page.on('loaded', () => this.pushToTalk.isRecording && this.run('start'));
+  }
+
   /** A combination on macOS; a listener tells when one of its modifiers is released. */
   holdOnMac(): void {
     this.pushToTalk.press({ longest: LONGEST_MAC_PRESS_MS });
@@ -53,12 +59,14 @@ export class DictationCommands {
     return () => {
       const { settings, hotkeyManager, listener, platform } = this.#world;
       const hotkey = hotkeyManager.getCurrentHotkey();
+      const isHeardElsewhere = listener.serves(hotkey);
+      if (isHeardElsewhere) listener.expectPress?.();
       const now = performance.now();
       const meaning = meaningOfShortcut({
         hotkey,
         mode: settings.getActivationMode(),
         platform,
-        isHeardElsewhere: listener.serves(hotkey),
+        isHeardElsewhere,
         sinceLastToggle: now - lastToggle,
       });
       if (this.isListeningMode || !meaning) return;

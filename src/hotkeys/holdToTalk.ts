@@ -28,6 +28,10 @@ export class HoldToTalk {
     this.#run = run;
   }
 
+  get isRecording(): boolean {
+    return this.#hold.kind === 'recording';
+  }
+
   press({ minHold = MIN_HOLD_DURATION_MS, cooldown = 0, longest }: PressOptions = {}): void {
     const pressed = press(this.#hold, performance.now(), cooldown);
     if (pressed === this.#hold) return;

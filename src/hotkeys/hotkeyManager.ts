@@ -123,6 +123,11 @@ export class HotkeyManager extends EventEmitter<{
     });
   }
 
+  /** Leaves the dictation key to other programs, or takes it back. */
+  hold(isWanted: boolean): Promise<void> {
+    return this.#inTurn(() => this.#slots.hold('dictation', isWanted));
+  }
+
   /** At the end of the application; waits for nothing. */
   unregisterAll(): void {
     this.#slots.unregisterAll();

@@ -91,6 +91,15 @@ export class HotkeySlots {
     this.#shortcuts.unregisterAll();
   }
 
+  /** Whether the desktop holds the slot's key; the slot remembers it. */
+  async hold(name: string, isWanted: boolean): Promise<void> {
+    const { accelerator, callback } = this.#slots.get(name) ?? {};
+    if (!accelerator || !callback || isWanted === this.#shortcuts.isRegistered(accelerator)) return;
+    if (!isWanted) this.#shortcuts.unregister(accelerator);
+    else if (await this.#register(accelerator, callback))
+      debugLogger.warn('Another program took the hotkey meanwhile', { name, accelerator }, 'hotkey');
+  }
+
   /** Leaves the keys to others for a while; the slots remember theirs. */
   suspend(): void {
     for (const { accelerator } of this.#slots.values()) {

@@ -1,7 +1,8 @@
 import type { EventEmitter } from 'node:events';
 
 export interface KeyListenerEvents {
-  ready: [];
+  /** With whether the hotkey was down already. */
+  ready: [isDown: boolean];
   'key-down': [hotkey: string];
   'key-up': [hotkey: string];
   'permission-denied': [];
@@ -25,6 +26,8 @@ export interface KeyListener extends EventEmitter<KeyListenerEvents> {
   /** Watches this hotkey in place of another; changes nothing when it does already. */
   start(hotkey: string): void;
   stop(): void;
+  /** The desktop has seen a press of the hotkey: one that doesn't tell of it hangs, and fails. */
+  expectPress?(): void;
   /** Catches the next hotkey in place of watching one, where pages don't get all keys. */
   startCapture?(): Promise<{ success: boolean; reason?: string }>;
 }

@@ -10,6 +10,12 @@ import { needsNativeListener } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
 import type { KeyListener } from './keyListener.ts';
 
+/** A listener that fails is started again, each time after twice the delay unless it has worked for a while. */
+const FIRST_DELAY_MS = 100;
+const LONGEST_DELAY_MS = 60_000;
+/** For so long nobody notices, and a press that is under way goes on. */
+const SHORT_DELAY_MS = 1000;
+
 interface World {
   shell: Pick<Shell, 'notify'>;
   panel: Pick<DictationPanel, 'window'>;
@@ -23,6 +29,10 @@ interface World {
 /** Lets the key listener serve the dictation hotkey whenever the desktop's own shortcut isn't enough. */
 export class KeyListenerWiring {
   readonly #world: World;
+  #startedAt = 0;
+  #nextDelay = FIRST_DELAY_MS;
+  /** Set from the end of one that failed until the next one listens. */
+  #restart: NodeJS.Timeout | undefined;
   #hasToldWhyItFails = false;
 
   constructor(world: World) {
@@ -35,22 +45,37 @@ export class KeyListenerWiring {
     });
     listener.on('key-up', () => commands.pushToTalk.release());
 
+    listener.on('ready', (isDown) => {
+      void hotkeyManager.hold(true);
+      if (!this.#restart || settings.getActivationMode() === 'tap') return;
+      this.#restart = undefined;
+      // The one before it could not see this press to its end, or not at all.
+      if (isDown) commands.pushToTalk.press();
+      else commands.pushToTalk.release();
+    });
+
     listener.on('permission-denied', () => {
       sendEvent(panel.window ?? undefined, hotkeyChannels.onLinuxPttPermissionDenied);
-      this.#tellWhyItFails(i18nMain.t('hotkey.listener.noPermission'));
+      this.#leaveKeyToOthers(i18nMain.t('hotkey.listener.noPermission'));
     });
     const unavailable = () => i18nMain.t('windows.pttUnavailable');
-    const fail = (reason: 'error' | 'binary_not_found', message: string) => {
+    const tellPage = (reason: 'error' | 'binary_not_found', message: string) => {
       debugLogger.warn('No key listener', { reason, message }, 'hotkey');
-      commands.pushToTalk.release(); // nobody will tell of it any more
-      if (platform === 'win32') {
-        const { onWindowsPushToTalkUnavailable } = hotkeyChannels;
-        sendEvent(panel.window ?? undefined, onWindowsPushToTalkUnavailable, { reason, message });
-      }
-      this.#tellWhyItFails(unavailable());
+      if (platform !== 'win32') return;
+      const { onWindowsPushToTalkUnavailable } = hotkeyChannels;
+      sendEvent(panel.window ?? undefined, onWindowsPushToTalkUnavailable, { reason, message });
     };
-    listener.on('error', (error) => fail('error', error.message));
-    listener.on('unavailable', () => fail('binary_not_found', unavailable()));
+    listener.on('error', ({ message }) => {
+      tellPage('error', message);
+      if (performance.now() - this.#startedAt > LONGEST_DELAY_MS) this.#nextDelay = FIRST_DELAY_MS;
+      if (this.#nextDelay > SHORT_DELAY_MS) this.#leaveKeyToOthers(unavailable());
+      this.#restart = setTimeout(() => this.#listen(), this.#nextDelay);
+      this.#nextDelay = Math.min(this.#nextDelay * 2, LONGEST_DELAY_MS);
+    });
+    listener.on('unavailable', () => {
+      tellPage('binary_not_found', unavailable());
+      this.#leaveKeyToOthers(unavailable());
+    });
 
     hotkeyManager.on('hotkey-changed', () => this.follow());
   }
@@ -59,15 +84,33 @@ export class KeyListenerWiring {
   follow(): void {
     const { hotkeyManager, settings, listener, commands } = this.#world;
     if (commands.isListeningMode) return;
-    const hotkey = hotkeyManager.getCurrentHotkey();
-    const mode = settings.getActivationMode();
-    if (mode === 'tap' || !listener.serves(hotkey)) commands.pushToTalk.release();
-    if (needsNativeListener(hotkey, mode)) listener.start(hotkey);
-    else listener.stop();
+    const isHeard = listener.serves(hotkeyManager.getCurrentHotkey());
+    if (settings.getActivationMode() === 'tap' || !isHeard) commands.pushToTalk.release();
+    this.#listen();
   }
 
-  /** A hotkey that does nothing must say why, but not at every change. */
-  #tellWhyItFails(body: string): void {
+  #listen(): void {
+    const { hotkeyManager, settings, listener, commands } = this.#world;
+    if (commands.isListeningMode) return;
+    const hotkey = hotkeyManager.getCurrentHotkey();
+    if (needsNativeListener(hotkey, settings.getActivationMode())) {
+      this.#startedAt = performance.now();
+      listener.start(hotkey);
+    } else {
+      listener.stop();
+      void hotkeyManager.hold(true);
+    }
+  }
+
+  stop(): void {
+    clearTimeout(this.#restart);
+    this.#world.listener.stop();
+  }
+
+  /** While nobody hears how long it is held. It must say why it does nothing, but not at every change. */
+  #leaveKeyToOthers(body: string): void {
+    this.#world.commands.pushToTalk.release();
+    void this.#world.hotkeyManager.hold(false);
     if (this.#hasToldWhyItFails) return;
     this.#hasToldWhyItFails = true;
     void this.#world.shell.notify({ title: i18nMain.t('hotkey.listener.title'), body });

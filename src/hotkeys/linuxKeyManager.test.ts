@@ -1,8 +1,9 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { LinuxKeyManager } from './linuxKeyManager.ts';
 
 let folder: string;
@@ -26,8 +27,8 @@ function listenWith(script: string) {
   manager = new LinuxKeyManager('linux', (name) => (name === 'linux-key-listener' ? path : undefined));
   events = [];
   for (const name of ['ready', 'key-down', 'key-up', 'permission-denied', 'unavailable', 'error'] as const) {
-    manager.on(name, (detail?: string | Error) => {
-      events.push([name, detail instanceof Error ? detail.message : detail].filter(Boolean).join(' '));
+    manager.on(name, (detail?: string | boolean | Error) => {
+      events.push([name, detail instanceof Error ? detail.message : detail].join(' ').trim());
     });
   }
 }
@@ -35,11 +36,12 @@ function listenWith(script: string) {
 const WAIT = 'exec sleep 100';
 
 test.each([
+  ['printf "KEY_HELD\\nREADY\\nKEY_UP\\n"', ['ready true', 'key-up F8']],
   [
     'printf "REA"; sleep 0.05; printf "DY\\r\\nKEY_DOWN\\nnonsense\\nKEY_UP\\n"',
-    ['ready', 'key-down F8', 'key-up F8'],
+    ['ready false', 'key-down F8', 'key-up F8'],
   ],
-  ['printf "READY\\nKEY_UP"', ['ready', 'key-up F8']],
+  ['printf "READY\\nKEY_UP"', ['ready false', 'key-up F8']],
   ['echo NO_PERMISSION', ['permission-denied']],
   ['exit 3', ['error Linux key listener exited with code 3 signal null']],
   ['kill -9 $$', ['error Linux key listener exited with code null signal SIGKILL']],
@@ -58,7 +60,7 @@ test('what a replaced listener still says and how it ends is nobody’s concern'
   expect(manager.serves('F8')).toBe(false);
   await vi.waitUntil(() => manager.serves('F9'));
   await pause(150);
-  expect(events).toEqual(['ready', 'ready']);
+  expect(events).toEqual(['ready false', 'ready false']);
   expect(manager.serves('F9')).toBe(true);
 });
 
@@ -75,21 +77,36 @@ test('a missing program is told of each time; a hotkey of another system never s
   expect(manager.isAvailable()).toBe(false);
 });
 
-test('a press that is never released ends after 30 seconds, counted from the last one', async () => {
+test('a key may be held for a minute; one that the listener says nothing more of ends 30 seconds later', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  listenWith(`echo KEY_DOWN; read line < ${folder}/more; echo KEY_DOWN; ${WAIT}`);
-  const waitForEvents = async (count: number) => {
-    while (events.length < count) await new Promise(setImmediate);
-  };
-  const { execFileSync } = await import('node:child_process');
-  execFileSync('mkfifo', [join(folder, 'more')]);
+  const pipe = join(folder, 'lines');
+  execFileSync('mkfifo', [pipe]);
+  listenWith(`exec cat ${pipe}`);
   manager.start('F8');
-  await waitForEvents(1);
-  vi.advanceTimersByTime(20_000);
-  writeFileSync(join(folder, 'more'), '\n');
-  await waitForEvents(2);
+  const lines = openSync(pipe, 'w');
+  onTestFinished(() => closeSync(lines));
+  const say = async (line: string) => {
+    const before = events.push('');
+    writeSync(lines, `${line}\nREADY\n`);
+    while (!events.slice(before).includes('ready false')) await new Promise(setImmediate);
+    events = events.filter((event) => event.startsWith('key'));
+  };
+
+  await say('KEY_DOWN');
+  for (let seconds = 0; seconds < 60; seconds += 10) {
+    vi.advanceTimersByTime(10_000);
+    await say('KEY_HELD');
+  }
   vi.advanceTimersByTime(29_999);
-  expect(events).toEqual(['key-down F8', 'key-down F8']);
+  expect(events).toEqual(['key-down F8']);
   vi.advanceTimersByTime(1);
-  expect(events).toEqual(['key-down F8', 'key-down F8', 'key-up F8']);
+  expect(events).toEqual(['key-down F8', 'key-up F8']);
+});
+
+test('a listener that hangs fails at the next press that the desktop sees', async () => {
+  listenWith(`echo READY; ${WAIT}`);
+  manager.start('F8');
+  await vi.waitUntil(() => manager.serves('F8'));
+  manager.expectPress();
+  await vi.waitFor(() => expect(events.at(-1)).toMatch(/^error .* SIGKILL$/));
 });

@@ -6,13 +6,17 @@ import { killProcess, resolveBinaryPath } from '../base/processUtils.ts';
 import { hasFnOrGlobeToken } from './hotkeyKinds.ts';
 import type { KeyListener, KeyListenerEvents } from './keyListener.ts';
 
-/** A release can get lost, and a recording must not go on for ever. */
-const LONGEST_PRESS_MS = 30_000;
+/** The program says something every ten seconds, so one that is silent for this long hangs. */
+const LONGEST_SILENCE_MS = 30_000;
+/** As far apart may the program and the desktop tell of one press. */
+const PRESS_TOLERANCE_MS = 250;
 
 interface Listening {
   hotkey: string;
   child: ChildProcess;
   isReady: boolean;
+  wasDownBefore: boolean;
+  lastPressAt: number;
 }
 
 /** Runs the program that tells when one hotkey is pressed and released, whichever application has the focus. */
@@ -20,7 +24,6 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
   readonly #platform: NodeJS.Platform;
   readonly #findBinary: (name: string) => string | undefined;
   #listening: Listening | undefined;
-  #releaseTimer: NodeJS.Timeout | undefined;
 
   constructor(platform = process.platform, findBinary = resolveBinaryPath) {
     super();
@@ -53,14 +56,23 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
       hotkey,
       child: spawn(binary, [hotkey], { stdio: ['ignore', 'pipe', 'pipe'] }),
       isReady: false,
+      wasDownBefore: false,
+      lastPressAt: Number.NEGATIVE_INFINITY,
     });
   }
 
   stop(): void {
-    clearTimeout(this.#releaseTimer);
     const child = this.#listening?.child;
     this.#listening = undefined;
     killProcess(child);
+  }
+
+  expectPress(): void {
+    const listening = this.#listening;
+    setTimeout(() => {
+      const isSilent = listening && performance.now() - listening.lastPressAt > 2 * PRESS_TOLERANCE_MS;
+      if (isSilent) listening.child.kill('SIGKILL');
+    }, PRESS_TOLERANCE_MS);
   }
 
   resolveListenerBinary(): string | undefined {
@@ -72,14 +84,23 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
     this.#listening = listening;
     const { child, hotkey } = listening;
     const isCurrent = () => this.#listening === listening;
+    const silence = setTimeout(() => {
+      debugLogger.warn('The key listener is silent', { hotkey }, 'hotkey');
+      if (isCurrent()) this.emit('key-up', hotkey);
+      child.kill('SIGKILL');
+    }, LONGEST_SILENCE_MS).unref();
     const end = (error?: Error) => {
+      clearTimeout(silence);
       if (!isCurrent()) return;
       this.#listening = undefined;
       if (error) this.emit('error', error);
     };
 
     if (child.stdout) {
-      createInterface(child.stdout).on('line', (line) => isCurrent() && this.#hear(line.trim(), listening));
+      createInterface(child.stdout).on('line', (line) => {
+        silence.refresh();
+        if (isCurrent()) this.#hear(line.trim(), listening);
+      });
     }
     child.stderr?.on('data', (text) =>
       debugLogger.debug(`Key listener: ${text}`.trim(), { hotkey }, 'hotkey'),
@@ -95,22 +116,22 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
     switch (line) {
       case 'READY':
         listening.isReady = true;
-        this.emit('ready');
+        this.emit('ready', listening.wasDownBefore);
         return;
       case 'NO_PERMISSION':
         this.emit('permission-denied');
         return;
       case 'KEY_DOWN':
-        clearTimeout(this.#releaseTimer);
-        this.#releaseTimer = setTimeout(() => {
-          debugLogger.warn('The hotkey was never released', { hotkey }, 'hotkey');
-          this.emit('key-up', hotkey);
-        }, LONGEST_PRESS_MS);
+        listening.lastPressAt = performance.now();
         this.emit('key-down', hotkey);
         return;
       case 'KEY_UP':
-        clearTimeout(this.#releaseTimer);
         this.emit('key-up', hotkey);
+        return;
+      case 'KEY_HELD':
+        listening.wasDownBefore = !listening.isReady;
+        return;
+      case 'ALIVE':
         return;
       default:
         debugLogger.debug('Key listener said', { line }, 'hotkey');
