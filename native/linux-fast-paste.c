@@ -126,6 +126,11 @@ static void activate(Display *display, Window window) {
   for (int tries = 0; tries < 50 && active_window(display) != window; tries++) pause_ms(10);
 }
 
+// Tells our key listener that these keys are no person's: the release of a key that no keyboard has, before and after.
+static void mark(Display *display) {
+  XTestFakeKeyEvent(display, 8, False, CurrentTime);
+}
+
 // The dictation key may still be down. A modifier would turn the keystroke into another one, and a key that a program
 // holds as its shortcut keeps the whole keyboard from all others.
 static void release_held_keys(Display *display) {
@@ -133,6 +138,7 @@ static void release_held_keys(Display *display) {
   XQueryKeymap(display, down);
   XModifierKeymap *modifiers = XGetModifierMapping(display);
   int most = modifiers->max_keypermod;
+  mark(display);
   for (int code = 8; code < 256; code++) {
     bool is_lock = memchr(modifiers->modifiermap + LockMapIndex * most, code, most);
     if (!is_lock && down[code / 8] & (1 << code % 8)) XTestFakeKeyEvent(display, code, False, CurrentTime);
@@ -155,6 +161,7 @@ static int send_through_x(const Key *keys, int count, Window window) {
   release_held_keys(display);
   for (int i = 0; i < count; i++) XTestFakeKeyEvent(display, codes[i], True, CurrentTime);
   for (int i = count - 1; i >= 0; i--) XTestFakeKeyEvent(display, codes[i], False, CurrentTime);
+  mark(display);
   XSync(display, False);
   XCloseDisplay(display);
   return 0;

@@ -8,6 +8,7 @@
 //   READY           it is listening
 //   KEY_DOWN        all parts of the hotkey are down, and no other modifier; once for a press, however long
 //   KEY_UP          one of them was released
+//   OTHER_KEY       another key was pressed while they are down
 //   KEY_HELD        it is still down: every ten seconds, and before READY if it was down already
 //   ALIVE           every ten seconds otherwise
 //   NO_PERMISSION   there is no way to see the keys
@@ -177,13 +178,22 @@ static bool is_complete(bool alone) {
   return parts == all_parts;
 }
 
+static bool holds_part(int keyboard) {
+  for (int code = 0; code < KEY_CNT; code++) {
+    if (serves[code] && held[code] == keyboard) return true;
+  }
+  return false;
+}
+
 static void on_key(int code, bool pressed, int keyboard) {
   if (code <= 0 || code >= KEY_CNT) return;
   // A paste presses and releases Ctrl on a keyboard of its own, while a person holds it for the next dictation.
   if (held[code] && held[code] != keyboard) return;
   held[code] = pressed ? keyboard : 0;
-  if (!serves[code]) return;
-
+  if (!serves[code]) {
+    if (is_down && pressed && holds_part(keyboard)) say("OTHER_KEY");
+    return;
+  }
   if (!is_down && pressed && is_complete(true)) {
     is_down = true;
     say("KEY_DOWN");
@@ -248,6 +258,12 @@ static void wait_for_keys(void) {
 
 static Display *display;
 
+// Remote control and shared keyboards press their keys on the same keyboard as our paste, which releases them all. It
+// releases this key before and after, which no keyboard has. From then on the server no longer knows what is held.
+enum { PASTE_MARK = 8 };
+static int paste_keyboard;
+static bool is_pasting;
+
 // A key is a place on the keyboard, whatever the layout types there, and the kernel's codes of the places lie
 // eight below the X server's. But a modifier is what people make of it: Caps Lock is another Ctrl for many.
 static int code_of(int key) {
@@ -266,6 +282,10 @@ static int code_of(int key) {
 }
 
 static void ask_x_keyboard(int keyboard, bool pressed[KEY_CNT]) {
+  if (keyboard == paste_keyboard) {
+    for (int code = 0; code < KEY_CNT; code++) pressed[code] = held[code] == keyboard;
+    return;
+  }
   XDevice *device = XOpenDevice(display, keyboard);
   XDeviceState *state = device ? XQueryDeviceState(display, device) : NULL;
   XInputClass *class = state ? state->data : NULL;
@@ -324,7 +344,12 @@ static void listen_to_x(void) {
       if (event.xcookie.type != GenericEvent || event.xcookie.extension != opcode) continue;
       if (!XGetEventData(display, &event.xcookie)) continue;
       const XIRawEvent *key = event.xcookie.data;
-      on_key(code_of(key->detail), event.xcookie.evtype == XI_RawKeyPress, key->sourceid);
+      if (key->detail == PASTE_MARK) {
+        paste_keyboard = key->sourceid;
+        is_pasting = !is_pasting;
+      } else if (!is_pasting || key->sourceid != paste_keyboard) {
+        on_key(code_of(key->detail), event.xcookie.evtype == XI_RawKeyPress, key->sourceid);
+      }
       XFreeEventData(display, &event.xcookie);
     }
   }

@@ -28,6 +28,11 @@ export function release(hold: Hold, now: number): Hold {
   return hold.kind === 'up' ? hold : { kind: 'up', since: now };
 }
 
+/** Another key so soon makes it a shortcut of another program. */
+export function interrupt(hold: Hold, now: number): Hold {
+  return hold.kind === 'down' ? release(hold, now) : hold;
+}
+
 export type Command = 'start' | 'stop' | 'hide';
 
 /** What a step from one state to the next asks of the dictation. */

@@ -4,7 +4,7 @@ import { HoldToTalk } from './holdToTalk.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-// Each step: "+" presses, "-" releases, a number lets so many milliseconds pass.
+// Each step: "+" presses, "-" releases, "other" is another key, a number lets so many milliseconds pass.
 const bouncing = { cooldown: 100 };
 test.each([
   ['a hold', {}, ['+', 400, '-'], ['start at 150', 'stop at 400']],
@@ -22,6 +22,8 @@ test.each([
     ['+', 100, '-', '+', 200, '-'],
     ['hide at 100', 'start at 250', 'stop at 300'],
   ],
+  ['another key at once', {}, ['+', 100, 'other', 400, '-'], ['hide at 100']],
+  ['another key while one speaks', {}, ['+', 200, 'other', 400, '-'], ['start at 150', 'stop at 600']],
   ['a release without a press', {}, ['-', 200], []],
   ['a key that bounces', bouncing, ['+', 200, '-', 60, '+', 200, '-'], ['start at 150', 'stop at 200']],
   ['a key that counts at once', { minHold: 0 }, ['+', 50, '-'], ['start at 0', 'stop at 50']],
@@ -39,6 +41,7 @@ test.each([
   for (const step of steps) {
     if (step === '+') hold.press(options);
     else if (step === '-') hold.release();
+    else if (step === 'other') hold.interrupt();
     else vi.advanceTimersByTime(Number(step));
   }
   expect(commands).toEqual(expected);

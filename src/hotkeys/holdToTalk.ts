@@ -4,6 +4,7 @@ import {
   commandFor,
   expire,
   type Hold,
+  interrupt,
   MIN_HOLD_DURATION_MS,
   press,
   release,
@@ -47,6 +48,10 @@ export class HoldToTalk {
   /** Also for whatever else ends a press: another mode, another hotkey, a machine that slept. */
   release(): void {
     this.#become(release(this.#hold, performance.now()));
+  }
+
+  interrupt(): void {
+    this.#become(interrupt(this.#hold, performance.now()));
   }
 
   #become(next: Hold): void {

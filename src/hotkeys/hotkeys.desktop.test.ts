@@ -57,6 +57,13 @@ test('quick taps record nothing', async () => {
   await expectHeard();
 });
 
+test('a shortcut of another program that begins like the hotkey records nothing', async () => {
+  await choose('Control+Super', 'push');
+  await run.desktop.keys.tap('ctrl+super+d');
+  for (const key of ['Control_L', 'Super_L', 'd']) await run.desktop.keys.down(key);
+  await expectHeard();
+});
+
 test('where a tap toggles, a key that is held toggles once', async () => {
   await choose('F8', 'tap');
   await run.desktop.keys.down('F8');
@@ -114,11 +121,13 @@ while True: d.next_event()
 `;
 
 test.each([
-  ['F8', ['74']],
-  ['Control+Super', ['37', '133']],
+  ['F8', 'person', ['7', '74']],
+  ['Control+Super', 'person', ['7', '37', '133']],
+  ['F8', 'program for remote control', ['5', '74']],
+  ['Control+Super', 'program for remote control', ['5', '37', '133']],
 ])(
-  'a paste, which releases all keys and presses Ctrl, does not end the dictation of a held %s',
-  async (hotkey, places) => {
+  'a paste, which releases all keys and presses Ctrl, does not end the dictation of %s, held by a %s',
+  async (hotkey, _, places) => {
     const { desktop } = run;
     await choose(hotkey, 'push');
     const hands = desktop.start('/usr/bin/python3', ['-c', HOLD, ...places], {
@@ -132,15 +141,15 @@ test.each([
   },
 );
 
-/** On the screen's own keyboard, as a person does; xdotool and a paste share another one. */
+/** A person's keyboard is 7; programs that press keys, as a paste does, share 5. */
 const HOLD = `
 import ctypes, sys
 x, xi, xtest = (ctypes.CDLL(f'lib{name}.so.6') for name in ('X11', 'Xi', 'Xtst'))
 x.XOpenDisplay.restype = xi.XOpenDevice.restype = ctypes.c_void_p
 display = ctypes.c_void_p(x.XOpenDisplay(None))
-keyboard = ctypes.c_void_p(xi.XOpenDevice(display, 7))
+keyboard = ctypes.c_void_p(xi.XOpenDevice(display, int(sys.argv[1])))
 def press(is_down):
-  for key in sys.argv[1:]: xtest.XTestFakeDeviceKeyEvent(display, keyboard, int(key), is_down, None, 0, 0)
+  for key in sys.argv[2:]: xtest.XTestFakeDeviceKeyEvent(display, keyboard, int(key), is_down, None, 0, 0)
   x.XSync(display, 0)
 press(1)
 sys.stdin.read()

@@ -5,6 +5,8 @@ export interface KeyListenerEvents {
   ready: [isDown: boolean];
   'key-down': [hotkey: string];
   'key-up': [hotkey: string];
+  /** Another key was pressed while the hotkey was down. */
+  'other-key': [];
   'permission-denied': [];
   /** The program is missing. */
   unavailable: [error: Error];

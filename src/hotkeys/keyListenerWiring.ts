@@ -6,7 +6,7 @@ import type { Shell } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
-import { needsNativeListener } from './hotkeyKinds.ts';
+import { isModifierOnlyHotkey, isRightSideModifier, needsNativeListener } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
 import type { KeyListener } from './keyListener.ts';
 
@@ -44,6 +44,10 @@ export class KeyListenerWiring {
       else commands.run('toggle');
     });
     listener.on('key-up', () => commands.pushToTalk.release());
+    listener.on('other-key', () => {
+      const hotkey = hotkeyManager.getCurrentHotkey();
+      if (isModifierOnlyHotkey(hotkey) || isRightSideModifier(hotkey)) commands.pushToTalk.interrupt();
+    });
 
     listener.on('ready', (isDown) => {
       void hotkeyManager.hold(true);

@@ -86,10 +86,9 @@ test('a key may be held for a minute; one that the listener says nothing more of
   const lines = openSync(pipe, 'w');
   onTestFinished(() => closeSync(lines));
   const say = async (line: string) => {
-    const before = events.push('');
     writeSync(lines, `${line}\nREADY\n`);
-    while (!events.slice(before).includes('ready false')) await new Promise(setImmediate);
-    events = events.filter((event) => event.startsWith('key'));
+    while (!events.at(-1)?.startsWith('ready')) await new Promise(setImmediate);
+    events.pop();
   };
 
   await say('KEY_DOWN');

@@ -15,7 +15,7 @@ interface Listening {
   hotkey: string;
   child: ChildProcess;
   isReady: boolean;
-  wasDownBefore: boolean;
+  isDown: boolean;
   lastPressAt: number;
 }
 
@@ -56,7 +56,7 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
       hotkey,
       child: spawn(binary, [hotkey], { stdio: ['ignore', 'pipe', 'pipe'] }),
       isReady: false,
-      wasDownBefore: false,
+      isDown: false,
       lastPressAt: Number.NEGATIVE_INFINITY,
     });
   }
@@ -70,8 +70,8 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
   expectPress(): void {
     const listening = this.#listening;
     setTimeout(() => {
-      const isSilent = listening && performance.now() - listening.lastPressAt > 2 * PRESS_TOLERANCE_MS;
-      if (isSilent) listening.child.kill('SIGKILL');
+      if (!listening || listening.isDown) return;
+      if (performance.now() - listening.lastPressAt > 2 * PRESS_TOLERANCE_MS) listening.child.kill('SIGKILL');
     }, PRESS_TOLERANCE_MS);
   }
 
@@ -116,20 +116,25 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
     switch (line) {
       case 'READY':
         listening.isReady = true;
-        this.emit('ready', listening.wasDownBefore);
+        this.emit('ready', listening.isDown);
         return;
       case 'NO_PERMISSION':
         this.emit('permission-denied');
         return;
       case 'KEY_DOWN':
+        listening.isDown = true;
         listening.lastPressAt = performance.now();
         this.emit('key-down', hotkey);
         return;
       case 'KEY_UP':
+        listening.isDown = false;
         this.emit('key-up', hotkey);
         return;
       case 'KEY_HELD':
-        listening.wasDownBefore = !listening.isReady;
+        listening.isDown = true;
+        return;
+      case 'OTHER_KEY':
+        this.emit('other-key');
         return;
       case 'ALIVE':
         return;
