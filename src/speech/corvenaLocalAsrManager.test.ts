@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer, type ServerResponse } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -128,6 +128,39 @@ test('downloads what is missing of the full model when there is a hub', async ()
   expect([...passed]).toEqual(['checking', 'downloading', 'loading', 'ready']);
   expect(loadedFrom()).toBe(join(folder, MODEL_DIR));
   expect(readFileSync(join(folder, MODEL_DIR, FILES[0] as string), 'utf8')).toBe(FILES[0]);
+});
+
+test('shows a download that goes on after a restart', async () => {
+  const { promise: asked, resolve: ask } = Promise.withResolvers<ServerResponse>();
+  const hub = createServer((_request, response) => ask(response)).listen(0, '127.0.0.1');
+  await once(hub, 'listening');
+  const VORLEN_MODEL_HUB = `http://127.0.0.1:${(hub.address() as AddressInfo).port}/`;
+  write(MODEL_DIR, FILES.slice(1));
+
+  const engine = createEngine({ env: { VORLEN_MODEL_HUB } });
+  const started = engine.start();
+  const response = await asked;
+  await engine.stop();
+  expect(engine.getStatus().modelStage).toBe('stopped');
+  expect(engine.start()).toBe(started);
+  response.writeHead(200, { 'content-length': 8 }).write('half');
+  await vi.waitFor(() => expect(engine.getStatus().modelStage).toBe('downloading'));
+  response.end('half');
+  await started;
+  hub.close();
+  expect(stages.at(-1)).toEqual(['ok', 'ready', 100]);
+});
+
+test('stops although a client of its HTTP port stalls', async () => {
+  const engine = createEngine({ env: { CORVENA_HTTP_BRIDGE: '1' } });
+  await engine.start();
+  const client = connect(Number(engine.getStatus().port), '127.0.0.1');
+  const headers = 'Host: localhost\r\nContent-Length: 9\r\nExpect: 100-continue\r\n\r\n';
+  client.write(`POST /v1/audio/transcriptions HTTP/1.1\r\n${headers}`);
+  await once(client, 'data');
+  const closed = once(client, 'close');
+  await engine.stop();
+  await closed;
 });
 
 test('tells why there is no model, and finds it when started again', async () => {

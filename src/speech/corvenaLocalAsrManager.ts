@@ -30,6 +30,7 @@ import { TARGET_SAMPLE_RATE, tryDecodeWav } from './wavReader.ts';
 const HOST = '127.0.0.1';
 const PORT_RANGE_START = 8765;
 const PORT_RANGE_END = 8775;
+const HTTP_CLOSE_TIMEOUT_MS = 1000;
 const MODEL_LOAD_TIMEOUT_MS = 300_000;
 const TRANSCRIBE_TIMEOUT_MS = 600_000;
 const STATUS_EMIT_THROTTLE_MS = 500;
@@ -131,7 +132,10 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     this.#server = null;
     if (server) {
       server.close();
+      // One client that stalls would hold it for good.
+      const lastCall = setTimeout(() => server.closeAllConnections(), HTTP_CLOSE_TIMEOUT_MS);
       await once(server, 'close');
+      clearTimeout(lastCall);
     }
     // The worker may be gone already.
     await this.#worker.request('corvena.unload', {}).catch(() => {});
@@ -227,8 +231,9 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     const total = this.#model.totalBytes;
     return await this.#model.download((modelDownloadedBytes) => {
       const modelProgress = Math.min(99, Math.floor((modelDownloadedBytes * 100) / total));
-      this.#state = { ...this.#state, modelDownloadedBytes, modelProgress };
-      if (Date.now() - this.#lastEmit >= STATUS_EMIT_THROTTLE_MS) this.#emitStatus();
+      // A stop in the meantime stops no download.
+      this.#state = { ...this.#state, modelStage: 'downloading', modelDownloadedBytes, modelProgress };
+      if (performance.now() - this.#lastEmit >= STATUS_EMIT_THROTTLE_MS) this.#emitStatus();
     });
   }
 
@@ -340,7 +345,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
   }
 
   #emitStatus(): void {
-    this.#lastEmit = Date.now();
+    this.#lastEmit = performance.now();
     this.emit('status', this.getStatus());
   }
 }
