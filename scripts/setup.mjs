@@ -21,6 +21,7 @@ import { fileURLToPath } from 'node:url';
 
 /** Debian packages that the application needs. */
 const applicationPackages = `
+  ffmpeg
   fonts-dejavu-core
   gcc
   gir1.2-dbusmenu-gtk3-0.4

@@ -3,7 +3,6 @@ import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import { findAvailablePort } from '../base/ports.ts';
-import { resolveBinaryPath } from '../base/processUtils.ts';
 import type { ShellApp } from '../shell/contract.ts';
 import {
   type ChunkDescription,
@@ -15,7 +14,7 @@ import { BUILT_IN_CORVENA_API_BASE, CORVENA_TRANSCRIPTION_MODEL } from './common
 import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
 import { decodeWithFfmpeg } from './decodeWithFfmpeg.ts';
 import { createHttpBridge, MAX_REQUEST_BYTES } from './developerHttpBridge.ts';
-import { prebuiltFfmpeg } from './ffmpegUtils.ts';
+import { getFFmpegPath } from './ffmpegUtils.ts';
 import { ModelFiles } from './modelFiles.ts';
 import {
   type OnnxWorkerClient,
@@ -168,7 +167,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
   }
 
   getFfmpegPath(): string | null {
-    return resolveBinaryPath('ffmpeg') ?? prebuiltFfmpeg() ?? null;
+    return getFFmpegPath();
   }
 
   async #doStart(): Promise<void> {

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -12,13 +12,6 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-function program(name: string, mode = 0o755): string {
-  const path = join(folder, name);
-  writeFileSync(path, '');
-  chmodSync(path, mode);
-  return path;
-}
-
 test('a fresh machine has an ffmpeg, looked for once', () => {
   const found = getFFmpegPath();
   expect(statSync(found as string).isFile()).toBe(true);
@@ -27,15 +20,12 @@ test('a fresh machine has an ffmpeg, looked for once', () => {
   expect(getFFmpegPath()).toBe(found);
 });
 
-test('takes the shipped program, the prebuilt one made executable, or one in a quoted PATH folder', () => {
-  const prebuilt = program('prebuilt', 0o644);
-  expect(findFfmpeg('linux', {}, '/shipped/ffmpeg', prebuilt)).toBe('/shipped/ffmpeg');
-  expect(findFfmpeg('linux', {}, undefined, prebuilt)).toBe(prebuilt);
-  expect(statSync(prebuilt).mode & 0o777).toBe(0o755);
-
-  const onPath = program('ffmpeg.exe');
-  expect(findFfmpeg('win32', { PATH: `C:\\none;;"${folder}"` }, undefined, '')).toBe(onPath);
-  expect(findFfmpeg('win32', { PATH: 'C:\\none' }, undefined, '')).toBeNull();
+test('takes the shipped program, or one in a quoted PATH folder', () => {
+  expect(findFfmpeg('linux', {}, '/shipped/ffmpeg')).toBe('/shipped/ffmpeg');
+  const path = join(folder, 'ffmpeg.exe');
+  writeFileSync(path, '');
+  expect(findFfmpeg('win32', { PATH: `C:\\none;;"${folder}"` }, undefined)).toBe(path);
+  expect(findFfmpeg('win32', { PATH: 'C:\\none' }, undefined)).toBeNull();
 });
 
 test('converts any file to WAV, or says what ffmpeg said', async () => {

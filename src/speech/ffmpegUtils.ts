@@ -1,6 +1,5 @@
-import { accessSync, chmodSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import { resolveBinaryPath } from '../base/processUtils.ts';
@@ -25,28 +24,6 @@ function isExecutable(path: string, platform: NodeJS.Platform): boolean {
   }
 }
 
-/** The program of the prebuilt package, which fails to load on a system that it has none for. */
-export function prebuiltFfmpeg(): string | undefined {
-  try {
-    return createRequire(import.meta.url)('@ffmpeg-installer/ffmpeg').path;
-  } catch (error) {
-    debugLogger.debug('No prebuilt FFmpeg', { error: String(error) });
-    return undefined;
-  }
-}
-
-/** Some ways of installing lose the executable bit. */
-function makeExecutable(path: string, platform: NodeJS.Platform): boolean {
-  if (isExecutable(path, platform)) return true;
-  try {
-    chmodSync(path, 0o755);
-    return true;
-  } catch (error) {
-    debugLogger.warn('Failed to chmod FFmpeg', { error });
-    return false;
-  }
-}
-
 /** The folders of PATH; on Windows some are written in quotes. */
 function pathFolders(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   return (env.PATH ?? '')
@@ -59,11 +36,8 @@ export function findFfmpeg(
   platform = process.platform,
   env = process.env,
   shipped = resolveBinaryPath('ffmpeg'),
-  prebuilt = prebuiltFfmpeg(),
 ): string | null {
   if (shipped) return shipped;
-  if (prebuilt && makeExecutable(prebuilt, platform)) return prebuilt;
-
   const program = platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';
   const found =
     (SYSTEM_PLACES[platform] ?? UNIX_PLACES).find(isFile) ??

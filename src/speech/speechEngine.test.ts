@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { debugLogger } from '../base/debugLogger.ts';
 import { resourcesFolder } from '../base/folders.ts';
 import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
-import { prebuiltFfmpeg } from './ffmpegUtils.ts';
+import { getFFmpegPath } from './ffmpegUtils.ts';
 import { OnnxWorkerClient } from './onnxWorkerClient.ts';
 
 /** The engine as it runs, with its worker and the model that ships. */
@@ -46,7 +46,7 @@ afterAll(async () => {
 });
 
 const recode = (name: string, ...args: string[]) =>
-  execFileSync(prebuiltFfmpeg() as string, [
+  execFileSync(getFFmpegPath() as string, [
     ...['-loglevel', 'error', '-i', join(SAMPLES, name), ...args],
     'pipe:1',
   ]);
