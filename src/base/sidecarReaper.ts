@@ -22,7 +22,7 @@ export function reapStaleSidecars(pidFile: SidecarPidFile, platform = process.pl
   }
 }
 
-function isProcessAlive(pid: number): boolean {
+export function isProcessAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;

@@ -1,5 +1,7 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { chooseTempFolder } from './tempFolder.ts';
+import { chooseTempFolder, makeTempFolder, removeLeftTempFolders } from './tempFolder.ts';
 
 const PLAIN = 'C:\\Users\\ana\\Temp';
 const CYRILLIC = 'C:\\Users\\Аня\\Temp';
@@ -15,4 +17,12 @@ test.each<[platform: NodeJS.Platform, usual: string, mayCreate: RegExp, chosen: 
     if (!mayCreate.test(path)) throw new Error('EPERM');
   };
   expect(chooseTempFolder(platform, { ProgramData: 'D:\\Shared' }, usual, create)).toBe(chosen);
+});
+
+test('removes what a process left that was killed, and nothing of a running one', async () => {
+  await using mine = await makeTempFolder();
+  const left = mine.path.replace(`-${process.pid}-`, `-${spawnSync('true').pid}-`);
+  mkdirSync(`${left}/recording`, { recursive: true });
+  await removeLeftTempFolders();
+  expect([existsSync(mine.path), existsSync(left)]).toEqual([true, false]);
 });

@@ -1,6 +1,8 @@
 import { mkdirSync } from 'node:fs';
+import { mkdtempDisposable, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { win32 } from 'node:path';
+import { join, win32 } from 'node:path';
+import { isProcessAlive } from './sidecarReaper.ts';
 
 /**
  * A folder for temporary files whose path native programs can read: on Windows the usual one holds the user's
@@ -34,3 +36,15 @@ export const getSafeTempDir = (): string => {
   chosen ??= chooseTempFolder();
   return chosen;
 };
+
+/** A folder for one task. It bears the number of this process, by which a later one knows what was left behind. */
+export const makeTempFolder = () => mkdtempDisposable(join(getSafeTempDir(), `vorlen-task-${process.pid}-`));
+
+/** Removes what killed applications left behind. */
+export async function removeLeftTempFolders(): Promise<void> {
+  for (const name of await readdir(getSafeTempDir()).catch(() => [])) {
+    const [, pid] = /^vorlen-task-(\d+)-/.exec(name) ?? [];
+    if (!pid || isProcessAlive(Number(pid))) continue;
+    await rm(join(getSafeTempDir(), name), { recursive: true }).catch(() => {}); // another user's
+  }
+}

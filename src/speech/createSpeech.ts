@@ -1,4 +1,5 @@
 import { debugLogger } from '../base/debugLogger.ts';
+import { removeLeftTempFolders } from '../base/tempFolder.ts';
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Shell } from '../shell/contract.ts';
 import { sidecarStatusChannels, speechChannels } from './common/speechChannels.ts';
@@ -15,6 +16,8 @@ export function createSpeech(shell: Shell, ipcHandlers: IPCHandlers) {
     channels: { ...speechChannels, ...sidecarStatusChannels },
     requests: { ...speechRequests(engine, shell.dialogs), ...setupCorvenaSidecarIpc(ipcHandlers, engine) },
     start() {
+      // A recording that was just being decoded when an earlier run was killed.
+      void removeLeftTempFolders();
       engine.start().catch((error) => debugLogger.error('Corvena sidecar startup error', { error }));
     },
     sidecars: { onnx: () => onnxWorkerClient.stop(), corvena: () => engine.stop() },

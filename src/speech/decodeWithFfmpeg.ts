@@ -1,6 +1,6 @@
-import { mkdtempDisposable, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getSafeTempDir } from '../base/tempFolder.ts';
+import { makeTempFolder } from '../base/tempFolder.ts';
 import { type FfmpegRun, runFfmpeg } from './runFfmpeg.ts';
 import { asBuffer, TARGET_SAMPLE_RATE } from './wavReader.ts';
 
@@ -18,7 +18,7 @@ const decode = (program: string, source: string, input?: Uint8Array) =>
   );
 
 async function decodeFromFile(program: string, audio: Uint8Array): Promise<FfmpegRun> {
-  await using folder = await mkdtempDisposable(join(getSafeTempDir(), 'vorlen-audio-'));
+  await using folder = await makeTempFolder();
   const file = join(folder.path, 'recording');
   await writeFile(file, audio);
   return await decode(program, file);
