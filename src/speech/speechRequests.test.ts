@@ -37,9 +37,11 @@ test('answers a failure as a result', async () => {
     success: false,
     error: 'worker restarting',
   });
-  expect(await requests.transcribeAudioFile(join(folder, 'missing.wav'), undefined, nobody)).toMatchObject({
+  const filePath = join(folder, 'secret.wav');
+  writeFileSync(filePath, 'said in confidence');
+  expect(await requests.transcribeAudioFile(filePath, undefined, nobody)).toEqual({
     success: false,
-    error: expect.stringContaining('ENOENT'),
+    error: `Nobody chose this file: ${filePath}`,
   });
 });
 
@@ -50,6 +52,10 @@ test('transcribes a chosen file where the caller says, else where the environmen
   expect(await requests.selectAudioFile(nobody)).toEqual({ canceled: true });
 
   const filePath = join(folder, 'talk.OGG');
+  expect(await requests.transcribeAudioFile(filePath, undefined, nobody)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('ENOENT'),
+  });
   expect(await requests.getFileSize(filePath, nobody)).toBe(0);
   writeFileSync(filePath, 'abc');
   expect(await requests.getFileSize(filePath, nobody)).toBe(3);

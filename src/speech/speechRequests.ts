@@ -29,47 +29,55 @@ export const speechRequests = (
   engine: Pick<CorvenaLocalAsrManager, 'recordings' | 'transcribeAudioBuffer' | 'transcribeDictation'>,
   dialogs: Pick<ShellDialogs, 'openFiles'>,
   env = process.env,
-): Handlers<typeof speechChannels> => ({
-  notifyRecordedSamples: (id, samples) => engine.recordings.add(id, samples),
-  notifyRecordingOver: (id) => engine.recordings.end(id),
-  takeUnfinishedRecordings: () => engine.recordings.takeUnfinished(),
+): Handlers<typeof speechChannels> => {
+  /** Those that a person picked in the desktop's own dialog: a page that was taken over could name any. */
+  const chosenFiles = new Set<string>();
 
-  async transcribeLocalCorvena(request) {
-    if (request?.audio?.byteLength === undefined)
-      return { success: false, error: 'Audio payload is required' };
-    try {
-      const { text } = await engine.transcribeDictation(request.audio);
-      return { success: true, text, model: request.model || CORVENA_TRANSCRIPTION_MODEL };
-    } catch (error) {
-      return failure('Local Corvena IPC transcription error', error);
-    }
-  },
+  return {
+    notifyRecordedSamples: (id, samples) => engine.recordings.add(id, samples),
+    notifyRecordingOver: (id) => engine.recordings.end(id),
+    takeUnfinishedRecordings: () => engine.recordings.takeUnfinished(),
 
-  async transcribeAudioFile(filePath, options = {}) {
-    try {
-      const { baseUrl, remoteTranscriptionUrl, corvenaBaseUrl, model, language } = options;
-      const extension = extname(filePath).slice(1).toLowerCase();
-      return await transcribeBufferWithCorvena(
-        await readFile(filePath),
-        {
-          baseUrl: baseUrl || remoteTranscriptionUrl || corvenaBaseUrl || env.CORVENA_API_BASE,
-          model: model || CORVENA_TRANSCRIPTION_MODEL,
-          fileName: basename(filePath),
-          contentType: AUDIO_MIME_TYPES.get(extension) ?? 'audio/mpeg',
-          language,
-        },
-        engine,
-      );
-    } catch (error) {
-      return failure('Audio file transcription error', error);
-    }
-  },
+    async transcribeLocalCorvena(request) {
+      if (request?.audio?.byteLength === undefined)
+        return { success: false, error: 'Audio payload is required' };
+      try {
+        const { text } = await engine.transcribeDictation(request.audio);
+        return { success: true, text, model: request.model || CORVENA_TRANSCRIPTION_MODEL };
+      } catch (error) {
+        return failure('Local Corvena IPC transcription error', error);
+      }
+    },
 
-  async selectAudioFile() {
-    const filters = [{ name: 'Audio Files', extensions: [...AUDIO_MIME_TYPES.keys()] }];
-    const [filePath] = await dialogs.openFiles({ filters });
-    return filePath ? { canceled: false, filePath } : { canceled: true };
-  },
+    async transcribeAudioFile(filePath, options = {}) {
+      try {
+        if (!chosenFiles.has(filePath)) throw new Error(`Nobody chose this file: ${filePath}`);
+        const { baseUrl, remoteTranscriptionUrl, corvenaBaseUrl, model, language } = options;
+        const extension = extname(filePath).slice(1).toLowerCase();
+        return await transcribeBufferWithCorvena(
+          await readFile(filePath),
+          {
+            baseUrl: baseUrl || remoteTranscriptionUrl || corvenaBaseUrl || env.CORVENA_API_BASE,
+            model: model || CORVENA_TRANSCRIPTION_MODEL,
+            fileName: basename(filePath),
+            contentType: AUDIO_MIME_TYPES.get(extension) ?? 'audio/mpeg',
+            language,
+          },
+          engine,
+        );
+      } catch (error) {
+        return failure('Audio file transcription error', error);
+      }
+    },
 
-  getFileSize: async (filePath) => (await stat(filePath).catch(() => undefined))?.size ?? 0,
-});
+    async selectAudioFile() {
+      const filters = [{ name: 'Audio Files', extensions: [...AUDIO_MIME_TYPES.keys()] }];
+      const [filePath] = await dialogs.openFiles({ filters });
+      if (!filePath) return { canceled: true };
+      chosenFiles.add(filePath);
+      return { canceled: false, filePath };
+    },
+
+    getFileSize: async (filePath) => (await stat(filePath).catch(() => undefined))?.size ?? 0,
+  };
+};
