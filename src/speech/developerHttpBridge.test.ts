@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import type { Server } from 'node:http';
+import { get, type Server } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
@@ -67,13 +67,36 @@ test('says what is wrong with a request, and goes on', async () => {
   expect(await transcribe(recording)).toEqual([200, { text: 'heard \r\n\r\nsound--\r\n' }]);
 });
 
-test('drops a connection that sends too much', async () => {
+/** Begins an upload and sends this much of it. */
+async function upload(bytes: number) {
   const socket = connect(port, '127.0.0.1').on('error', () => {});
-  socket.write('POST /audio/transcriptions HTTP/1.1\r\nHost: a\r\nContent-Length: 9999999\r\n\r\n');
-  const dropped = new Promise((done) => socket.once('close', done));
-  socket.write('x'.repeat(1001));
-  await dropped;
-  expect((await ask('/health')).status).toBe(200);
+  const headers = 'Host: localhost\r\nContent-Length: 9999999\r\nExpect: 100-continue\r\n\r\n';
+  socket.write(`POST /audio/transcriptions HTTP/1.1\r\n${headers}`);
+  await once(socket, 'data');
+  socket.write('x'.repeat(bytes));
+  return socket;
+}
+
+test('drops a connection when all together send too much', async () => {
+  const sockets = [await upload(600), await upload(600)];
+  await Promise.race(sockets.map((socket) => once(socket, 'close')));
+  for (const socket of sockets) socket.destroy();
+  await vi.waitFor(async () =>
+    expect((await ask('/audio/transcriptions', { method: 'POST', body: recording })).status).toBe(200),
+  );
+});
+
+test.each([
+  ['localhost:1', 200],
+  ['127.0.0.1', 200],
+  ['[::1]:1', 200],
+  ['page.example', 403],
+  ['127.0.0.1.page.example', 403],
+])('asked as %s, answers %i', async (host, code) => {
+  const request = get({ host: '127.0.0.1', port, path: '/health', headers: { host } });
+  const [response] = await once(request, 'response');
+  response.resume();
+  expect(response.statusCode).toBe(code);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { isLoopbackHost } from '../base/common/hostPolicy.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
 
@@ -59,49 +60,60 @@ export function parseMultipart(
   return { fields, file };
 }
 
-async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  let received = 0;
-  for await (const chunk of request) {
-    received += chunk.length;
-    if (received > maxBytes) {
-      request.socket.destroy();
-      throw new Error('request too large');
-    }
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks, received);
+/** What all requests together may still hold. */
+interface Memory {
+  freeBytes: number;
 }
 
-async function transcribe(request: IncomingMessage, engine: Engine, maxBytes: number) {
+async function transcribe(request: IncomingMessage, engine: Engine, memory: Memory) {
   const { healthStatus, healthDetail } = engine.getStatus();
   if (healthStatus !== 'ok') {
     throw new RequestError(503, `model not ready (${healthStatus}: ${healthDetail ?? ''})`);
   }
-  const body = await readBody(request, maxBytes);
-  const [, quoted, plain] =
-    /boundary=(?:"([^"]*)"|([^;]*))/i.exec(request.headers['content-type'] ?? '') ?? [];
+  const chunks: Buffer[] = [];
+  try {
+    for await (const chunk of request) {
+      chunks.push(chunk);
+      memory.freeBytes -= chunk.length;
+      if (memory.freeBytes < 0) {
+        request.socket.destroy();
+        throw new Error('request too large');
+      }
+    }
+    const { text } = await engine.recognise(findFile(Buffer.concat(chunks), request.headers['content-type']));
+    return { text };
+  } finally {
+    for (const { length } of chunks) memory.freeBytes += length;
+  }
+}
+
+function findFile(body: Buffer, contentType = ''): Buffer {
+  const [, quoted, plain] = /boundary=(?:"([^"]*)"|([^;]*))/i.exec(contentType) ?? [];
   const boundary = quoted ?? plain;
   if (!boundary) throw new RequestError(400, 'missing multipart boundary');
   const { file } = parseMultipart(body, boundary);
   if (!file?.length) throw new RequestError(400, 'missing audio file field');
-  const { text } = await engine.recognise(file);
-  return { text };
+  return file;
 }
 
-function answer(request: IncomingMessage, engine: Engine, maxBytes: number): object | Promise<object> {
+function answer(request: IncomingMessage, engine: Engine, memory: Memory): object | Promise<object> {
   const { method, url = '' } = request;
   if (method === 'GET' && url.startsWith('/health')) {
     const { healthStatus: status, healthDetail, modelName: model } = engine.getStatus();
     return { status, ...(healthDetail && { detail: healthDetail }), model };
   }
-  if (method === 'POST' && TRANSCRIPTION_TARGET.test(url)) return transcribe(request, engine, maxBytes);
+  if (method === 'POST' && TRANSCRIPTION_TARGET.test(url)) return transcribe(request, engine, memory);
   throw new RequestError(404, 'not found');
 }
 
+/** A web page may give its own name the address of this machine, and would then be allowed to read the answers. */
+const isForThisMachine = ({ headers }: IncomingMessage): boolean =>
+  isLoopbackHost(URL.parse(`http://${headers.host}`)?.hostname ?? '');
+
 /** The speech engine over loop-back HTTP, for developers' tools: the routes of a remote endpoint, and `/health`. */
-export const createHttpBridge = (engine: Engine, maxBytes = MAX_REQUEST_BYTES): Server =>
-  createServer(async (request, response) => {
+export function createHttpBridge(engine: Engine, maxBytes = MAX_REQUEST_BYTES): Server {
+  const memory = { freeBytes: maxBytes };
+  return createServer(async (request, response) => {
     const isAllowed = applyLoopbackCors(request, response);
     if (request.method === 'OPTIONS') {
       response.writeHead(isAllowed ? 204 : 403).end();
@@ -110,7 +122,8 @@ export const createHttpBridge = (engine: Engine, maxBytes = MAX_REQUEST_BYTES): 
     const send = (status: number, body: object) =>
       response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
     try {
-      send(200, await answer(request, engine, maxBytes));
+      if (!isForThisMachine(request)) throw new RequestError(403, 'only for this machine');
+      send(200, await answer(request, engine, memory));
     } catch (error) {
       const { message } = error as Error;
       const status = error instanceof RequestError ? error.status : 500;
@@ -118,3 +131,4 @@ export const createHttpBridge = (engine: Engine, maxBytes = MAX_REQUEST_BYTES): 
       send(status, { error: { message } });
     }
   });
+}
