@@ -2,7 +2,6 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createFakeShell } from '../shell/fake.ts';
 import { DebugLogger, resolveLogLevel } from './debugLogger.ts';
 
 let folder: string;
@@ -14,11 +13,9 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-async function startedLogger(env: NodeJS.ProcessEnv = {}) {
-  const { app } = createFakeShell({ folders: { userData: folder } });
+function startedLogger(env: NodeJS.ProcessEnv = {}) {
   const logger = new DebugLogger([], env);
-  logger.attach(app);
-  await app.start();
+  logger.attach({ isReady: true, version: '1.0.0', getFolder: () => folder });
   return logger;
 }
 
@@ -41,8 +38,8 @@ test.each<[args: string[], env: NodeJS.ProcessEnv, level: string]>([
   expect(resolveLogLevel(args, env)).toBe(level);
 });
 
-test('the file holds a line for every entry, tags first, context last', async () => {
-  const logger = await startedLogger();
+test('the file holds a line for every entry, tags first, context last', () => {
+  const logger = startedLogger();
   const cycle: Record<string, unknown> = {};
   cycle.self = cycle;
   logger.info('plain');
@@ -69,8 +66,8 @@ test('the file holds a line for every entry, tags first, context last', async ()
 `);
 });
 
-test('errors are written out, also deep inside a context', async () => {
-  const logger = await startedLogger();
+test('errors are written out, also deep inside a context', () => {
+  const logger = startedLogger();
   const cause = new Error('locked');
   const error = Object.assign(new TypeError('no such key', { cause }), { code: 'ENOKEY', path: '/x' });
   logger.warn('failed', { attempts: [error] });
@@ -89,17 +86,17 @@ test('errors are written out, also deep inside a context', async () => {
   });
 });
 
-test('lines below the level reach neither console nor file', async () => {
+test('lines below the level reach neither console nor file', () => {
   const print = vi.spyOn(console, 'log');
-  const logger = await startedLogger({ LOG_LEVEL: 'warn' });
+  const logger = startedLogger({ LOG_LEVEL: 'warn' });
   logger.info('quiet');
   expect(print).not.toHaveBeenCalled();
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test('a file opens when the level becomes debug, and stays open when it is left', async () => {
+test('a file opens when the level becomes debug, and stays open when it is left', () => {
   const env: NodeJS.ProcessEnv = { HALVORA_LOG_LEVEL: 'info' };
-  const logger = await startedLogger(env);
+  const logger = startedLogger(env);
   logger.info('before');
   env.HALVORA_LOG_LEVEL = 'debug';
   logger.refreshLogLevel();
@@ -111,15 +108,14 @@ test('a file opens when the level becomes debug, and stays open when it is left'
 });
 
 test('the file waits until the desktop is ready', () => {
-  const { app } = createFakeShell({ folders: { userData: folder } });
   const logger = new DebugLogger([], {});
-  logger.attach(app);
+  logger.attach({ isReady: false, version: '1.0.0', getFolder: () => folder });
   logger.info('early');
   expect(logger.getLogPath()).toBeUndefined();
 });
 
-test('looks closely at programs and recordings while debugging', async () => {
-  const logger = await startedLogger();
+test('looks closely at programs and recordings while debugging', () => {
+  const logger = startedLogger();
   logger.ensureFileLogging();
   const debug = vi.spyOn(logger, 'debug');
   logger.logProcessOutput('ffmpeg', 'stderr', Buffer.from(' \n'));

@@ -1,6 +1,5 @@
 import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ShellApp } from '../shell/contract.ts';
 import {
   describeAudio,
   describeFfmpeg,
@@ -11,6 +10,13 @@ import { plainText, toLogText } from './logText.ts';
 
 export const LOG_LEVELS = { trace: 10, debug: 20, info: 30, warn: 40, error: 50, fatal: 60 } as const;
 export type LogLevel = keyof typeof LOG_LEVELS;
+
+/** What the log must know of the application. */
+interface LoggedApp {
+  readonly isReady: boolean;
+  readonly version: string;
+  getFolder(name: 'userData' | 'app' | 'resources'): string;
+}
 
 /** What a page sends; nothing in it can be taken for granted. */
 export interface LogEntry {
@@ -44,7 +50,7 @@ export function resolveLogLevel(args: string[], env: NodeJS.ProcessEnv): LogLeve
  * for this run. The file is written at once, line by line, so that it is whole when the process dies.
  */
 export class DebugLogger {
-  #app?: ShellApp;
+  #app?: LoggedApp;
   #file?: number;
   /** Until opening it failed, or it was closed. */
   #wantsFile = true;
@@ -60,7 +66,7 @@ export class DebugLogger {
   }
 
   /** Tells where the log files belong. Without an application, as in a worker, there is only the console. */
-  attach(app: ShellApp): void {
+  attach(app: LoggedApp): void {
     this.#app = app;
   }
 

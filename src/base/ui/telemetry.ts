@@ -1,11 +1,9 @@
-import type { TelemetryAnswer } from '../../system/common/appChannels.ts';
-
 /** Tells the usage statistics of something, if the user lets them run. Never fails; nobody has to wait. */
 export async function trackTelemetryEvent(
   name: string,
   properties: Record<string, unknown> = {},
   options: { onceKey?: string } = {},
-): Promise<TelemetryAnswer | undefined> {
+) {
   try {
     return await globalThis.bridge?.trackTelemetryEvent(name, properties, options);
   } catch {

@@ -1,8 +1,7 @@
 import { debugLogger } from '../../base/debugLogger.ts';
-import type { PageMessage, Sender, ShellChannels } from '../contract.ts';
+import type { PageMessage, Sender, ShellChannels, ShellWindow } from '../contract.ts';
 import { frames, makeFrames } from './frames.ts';
-import { PAGE_ADDRESS } from './gtkPage.ts';
-import type { GtkWindow } from './gtkWindow.ts';
+import { type GtkPage, PAGE_ADDRESS } from './gtkPage.ts';
 import { type FromPage, openPort, relay } from './pagePort.ts';
 
 export class GtkChannels implements ShellChannels {
@@ -28,7 +27,7 @@ export class GtkChannels implements ShellChannels {
     ];
   }
 
-  async hear(window: GtkWindow, address: string, frame: Uint8Array): Promise<void> {
+  async hear(window: ShellWindow & { page: GtkPage }, address: string, frame: Uint8Array): Promise<void> {
     const sender: Sender = { window, address };
     const [life, kind, id, channel, args] = frames.decode(frame) as [life: string, ...FromPage];
     const answer = (...message: unknown[]) => window.page.sendFrame(life, ...message);

@@ -9,10 +9,20 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../contract.ts';
+import type { GtkChannels } from './gtkChannels.ts';
 import { GtkPage } from './gtkPage.ts';
-import type { WindowSurroundings } from './gtkWindows.ts';
-import type { HostPayload } from './hostConnection.ts';
+import type { GtkScreen } from './gtkScreen.ts';
+import type { HostConnection, HostPayload } from './hostConnection.ts';
 import { HostMenu } from './menu.ts';
+
+/** What all windows share. */
+export interface WindowSurroundings {
+  host: HostConnection;
+  screen: GtkScreen;
+  channels: GtkChannels;
+  focused(window: GtkWindow): void;
+  allClosed(): void;
+}
 
 type ClickThrough = 'off' | 'on' | 'moves-reach-page';
 

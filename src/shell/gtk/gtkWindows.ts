@@ -1,17 +1,5 @@
 import type { ShellWindows, WindowOptions } from '../contract.ts';
-import type { GtkChannels } from './gtkChannels.ts';
-import type { GtkScreen } from './gtkScreen.ts';
-import { GtkWindow } from './gtkWindow.ts';
-import type { HostConnection } from './hostConnection.ts';
-
-/** What all windows share. */
-export interface WindowSurroundings {
-  host: HostConnection;
-  screen: GtkScreen;
-  channels: GtkChannels;
-  focused(window: GtkWindow): void;
-  allClosed(): void;
-}
+import { GtkWindow, type WindowSurroundings } from './gtkWindow.ts';
 
 export class GtkWindows implements ShellWindows {
   readonly #surroundings: WindowSurroundings;
