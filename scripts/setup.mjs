@@ -50,11 +50,13 @@ const desktopPackages = `
   pulseaudio
   pulseaudio-utils
   python3-dbusmock
+  sway
   x11-utils
   xfce4-panel
   xfwm4
   xterm
   xvfb
+  xwayland
 `;
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));

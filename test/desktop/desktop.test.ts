@@ -36,11 +36,14 @@ function tone(): Buffer {
   return Buffer.concat([header, samples]);
 }
 
-test('keys reach the window that has the keyboard, and the screen shows it', async () => {
-  await using desktop = await startDesktop({ width: 800, height: 600 });
+test.each([
+  ['X11', '#000000'],
+  ['Wayland', '#222222'], // sway fills the screen with its windows
+])('%s: keys reach the window that has the keyboard, and the screen shows it', async (kind, corner) => {
+  await using desktop = await startDesktop({ width: 800, height: 600, wayland: kind === 'Wayland' });
   expect(await desktop.focusedWindow()).toBeUndefined();
   const first = await desktop.openEditor('First');
-  const second = await desktop.openEditor('Second');
+  const second = await desktop.openEditor('Second', { GDK_BACKEND: 'x11' });
   await desktop.keys.type('Hello, "World" $HOME');
   await expect.poll(second.text).toBe('Hello, "World" $HOME');
 
@@ -54,7 +57,7 @@ test('keys reach the window that has the keyboard, and the screen shows it', asy
 
   await desktop.mouse.move(790, 20);
   expect(await desktop.mouse.position()).toEqual({ x: 790, y: 20 });
-  await expect.poll(() => [desktop.pixel(400, 300), desktop.pixel(799, 599)]).toEqual(['#ffffff', '#000000']);
+  await expect.poll(() => [desktop.pixel(300, 300), desktop.pixel(799, 599)]).toEqual(['#ffffff', corner]);
 });
 
 test('the microphone hears what is played into it, and not what programs play', async () => {

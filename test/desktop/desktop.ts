@@ -11,13 +11,10 @@ import { Screen } from './screen.ts';
 export interface DesktopOptions {
   width?: number;
   height?: number;
+  /** Sway in place of an X11 desktop, with an X11 side for the programs that want one. */
+  wayland?: boolean;
   /** Added to the environment of everything that runs in the desktop. */
   env?: Record<string, string>;
-}
-
-export interface FocusedWindow {
-  id: number;
-  title: string;
 }
 
 /**
@@ -49,6 +46,9 @@ export class Desktop implements AsyncDisposable {
   readonly #screen: Screen;
   /** The screen, from its upper left corner. */
   readonly bounds: { x: number; y: number; width: number; height: number };
+  readonly #isWayland: boolean;
+  /** The virtual screen, where keys and the mouse are real. Sway stands on it as one large window. */
+  #screenDisplay = '';
   readonly #programs = new Set<ChildProcess>();
   /** What ends each key or button that is held down, in the words of xdotool. */
   readonly #releases = new Map<string, string[]>();
@@ -58,7 +58,8 @@ export class Desktop implements AsyncDisposable {
     stdio: ['pipe', 'ignore', 'inherit'],
   });
 
-  constructor({ width = 1600, height = 1000, env = {} }: DesktopOptions) {
+  constructor({ width = 1600, height = 1000, wayland = false, env = {} }: DesktopOptions) {
+    this.#isWayland = wayland;
     this.bounds = { x: 0, y: 0, width, height };
     this.#screen = new Screen(path.join(this.#folder, 'Xvfb_screen0'), width, height);
     this.home = path.join(this.#folder, 'home');
@@ -78,8 +79,8 @@ export class Desktop implements AsyncDisposable {
       XDG_DATA_HOME: path.join(this.home, '.local/share'),
       XDG_CACHE_HOME: path.join(this.home, '.cache'),
       XDG_STATE_HOME: path.join(this.home, '.local/state'),
-      XDG_SESSION_TYPE: 'x11',
-      XDG_CURRENT_DESKTOP: 'XFCE',
+      XDG_SESSION_TYPE: wayland ? 'wayland' : 'x11',
+      XDG_CURRENT_DESKTOP: wayland ? 'sway' : 'XFCE',
       PULSE_SERVER: `unix:${runtime}/pulse/native`,
       DBUS_SYSTEM_BUS_ADDRESS: `unix:path=${runtime}/no-system-bus`,
       // Without it every GTK program starts an accessibility bus.
@@ -101,12 +102,28 @@ export class Desktop implements AsyncDisposable {
   async #openScreen(): Promise<void> {
     const size = `${this.bounds.width}x${this.bounds.height}x24`;
     const screen = ['-screen', '0', size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
-    this.env.DISPLAY = `:${await this.#serve('Xvfb', screen)}`;
+    this.#screenDisplay = `:${await this.#serve('Xvfb', screen)}`;
+    this.env.DISPLAY = this.#screenDisplay;
     const address = `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`;
     const bus = await this.#serve('dbus-daemon', ['--session', '--nofork', '--print-address', address]);
     this.env.DBUS_SESSION_BUS_ADDRESS = bus;
+    if (this.#isWayland) return this.#openSway();
     const windowManager = this.#serve('xfwm4', ['--compositor=on', '--vblank=off']);
     await Promise.race([windowManager, this.#windowManagerIsReady()]);
+  }
+
+  async #openSway(): Promise<void> {
+    const settings = path.join(this.#folder, 'sway.conf');
+    writeFileSync(
+      settings,
+      `output * resolution ${this.bounds.width}x${this.bounds.height}
+       exec echo $DISPLAY $WAYLAND_DISPLAY $SWAYSOCK`,
+    );
+    // It refuses to run as root.
+    const asUser = process.getuid?.() === 0 ? ['--user', '--map-user=1000', '--map-group=1000'] : [];
+    const places = await this.#serve('unshare', [...asUser, 'sway', '--config', settings]);
+    const [DISPLAY = '', WAYLAND_DISPLAY = '', SWAYSOCK = ''] = places.split(' ');
+    Object.assign(this.env, { DISPLAY, WAYLAND_DISPLAY, SWAYSOCK });
   }
 
   /** It sets this property when all else is done. */
@@ -146,23 +163,31 @@ export class Desktop implements AsyncDisposable {
     down: (button = 1) => this.#hold('mouse', `${button}`),
     up: (button = 1) => this.#release('mouse', `${button}`),
     position: async () => {
-      const [x, y] = (await this.#run('xdotool', ['getmouselocation'])).match(/\d+/g) ?? [];
+      const [x, y] = (await this.#xdotool('getmouselocation')).match(/\d+/g) ?? [];
       return { x: Number(x), y: Number(y) };
     },
   };
 
-  /** Lays out the keyboard, in the words of setxkbmap. */
+  /** Lays out the keyboard of an X11 desktop, in the words of setxkbmap. */
   async setLayout(...layout: string[]): Promise<void> {
     this.#layoutChanged = true;
     await this.#run('setxkbmap', ['-option', '', ...layout]);
   }
 
   /** The window that has the keyboard, if any. */
-  async focusedWindow(): Promise<FocusedWindow | undefined> {
-    const id = await this.#run('xdotool', ['getwindowfocus']);
-    const title = await this.#run('xdotool', ['getwindowname', id]);
+  async focusedWindow(): Promise<{ title: string } | undefined> {
+    if (this.#isWayland) {
+      let window: { title: string } | undefined;
+      // A workspace without windows has the focus too, but no program.
+      JSON.parse(await this.#run('swaymsg', ['-t', 'get_tree']), (_, node) => {
+        if (node?.focused && node.pid) window = { title: node.name };
+        return node;
+      });
+      return window;
+    }
+    const title = await this.#xdotool('getwindowfocus', 'getwindowname');
     // The window manager keeps the keyboard when nobody else wants it.
-    return title === 'Xfwm4' ? undefined : { id: Number(id), title };
+    return title === 'Xfwm4' ? undefined : { title };
   }
 
   /** A colour as `#rrggbb`. */
@@ -177,12 +202,23 @@ export class Desktop implements AsyncDisposable {
     return png;
   }
 
-  /** Opens a text editor; it has the keyboard when this is fulfilled. */
-  openEditor(title = 'Editor'): Promise<Editor> {
+  /**
+   * Opens a text editor; it has the keyboard when this is fulfilled. On a Wayland desktop it is a native window, or
+   * an X11 one with `GDK_BACKEND: 'x11'`.
+   */
+  async openEditor(title = 'Editor', env: Record<string, string> = {}): Promise<Editor> {
     const program = this.start('/usr/bin/python3', [editorProgram, title], {
       stdio: ['pipe', 'pipe', 'inherit'],
+      env,
     });
-    return talkToEditor(program, title);
+    const editor = await talkToEditor(program, title);
+    if (!this.#isWayland) return editor;
+    // There a program can't take the keyboard back by itself.
+    const focus = async () => {
+      await this.#run('swaymsg', [`[pid=${program.pid}] focus`]);
+      await editor.focus();
+    };
+    return { ...editor, focus };
   }
 
   /** Fulfilled when the file has been played to its end. */
@@ -241,8 +277,8 @@ export class Desktop implements AsyncDisposable {
     this.#releases.delete(what + name);
   }
 
-  async #xdotool(...args: string[]): Promise<void> {
-    await this.#run('xdotool', args);
+  #xdotool(...args: string[]): Promise<string> {
+    return output('xdotool', args, { ...this.env, DISPLAY: this.#screenDisplay });
   }
 
   #run(command: string, args: string[]): Promise<string> {
