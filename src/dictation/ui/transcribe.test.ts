@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { DEFAULT_API_BASE } from '../../settings/common/settings.ts';
 import { getTranscriptionEndpoint, transcribe } from './transcribe.ts';
 
 const wav = new TextEncoder().encode('RIFF');
@@ -19,6 +20,7 @@ test.each([
   ['', 'vorlen-local://corvena/v1', 'vorlen-local://corvena/v1/audio/transcriptions'],
   [' http://localhost:9000/v1/ ', 'https://other', 'http://localhost:9000/v1/audio/transcriptions'],
   ['https://example.com/audio/translations', '', 'https://example.com/audio/translations'],
+  ['', DEFAULT_API_BASE, 'vorlen-local://corvena/v1/audio/transcriptions'],
 ])('remote %j and own %j: recordings go to %s', (remoteTranscriptionUrl, corvenaBaseUrl, expected) => {
   expect(getTranscriptionEndpoint({ remoteTranscriptionUrl, corvenaBaseUrl })).toBe(expected);
 });

@@ -1,8 +1,9 @@
 import type { ParseKeys } from 'i18next';
 import { isSecureEndpoint } from '../../base/common/hostPolicy.ts';
 import { logger } from '../../base/ui/logger.ts';
-import type { SettingValues } from '../../settings/common/settings.ts';
+import { DEFAULT_API_BASE, type SettingValues } from '../../settings/common/settings.ts';
 import {
+  BUILT_IN_CORVENA_API_BASE,
   CORVENA_TRANSCRIPTION_MODEL,
   isBuiltInCorvenaEndpoint,
   resolveCorvenaTranscriptionUrl,
@@ -32,7 +33,9 @@ export function getTranscriptionEndpoint({
   corvenaBaseUrl,
   remoteTranscriptionUrl,
 }: Pick<TranscriptionSettings, 'corvenaBaseUrl' | 'remoteTranscriptionUrl'>): string {
-  const endpoint = resolveCorvenaTranscriptionUrl(remoteTranscriptionUrl.trim() || corvenaBaseUrl);
+  // Until somebody chooses, as before the engine has first told its address, no recording leaves the machine.
+  const own = corvenaBaseUrl === DEFAULT_API_BASE ? BUILT_IN_CORVENA_API_BASE : corvenaBaseUrl;
+  const endpoint = resolveCorvenaTranscriptionUrl(remoteTranscriptionUrl.trim() || own);
   if (!isBuiltInCorvenaEndpoint(endpoint) && !isSecureEndpoint(endpoint)) {
     throw new TranscriptionError(`Insecure Corvena transcription endpoint: ${endpoint}`);
   }
