@@ -55,6 +55,7 @@ export const appRequests = ({
     }
     return outcomeOf(() => shell.opener.openAddress(url));
   },
+  showNotice: (title, body) => void shell.notify({ title, body }),
   trackTelemetryEvent: () => ({ queued: false, reason: 'telemetry-unavailable' }),
 
   getUiLanguage: () => environmentManager.getUiLanguage(),

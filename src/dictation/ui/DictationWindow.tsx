@@ -1,12 +1,13 @@
 import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
 import { DictationCapsule } from './capsule/DictationCapsule.tsx';
 import { prepareCapsule } from './capsule/prepareCapsule.ts';
+import type { Notice } from './recordingErrors.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 import './dictationWindow.css';
 
 /** The overlay: runs the dictations, and is seen only while there is one. */
 export function DictationWindow() {
-  const { isRecording, isProcessing, audioLevel, cancelRecording } = useAudioRecording();
+  const { isRecording, isProcessing, audioLevel, cancelRecording } = useAudioRecording(tellFailure);
   const isCapsuleHidden = useSyncExternalStore(followStorage, isCapsuleHiddenByUser);
   const phase = isRecording ? 'listening' : isProcessing ? 'transcribing' : undefined;
   const shownPhase = isCapsuleHidden ? undefined : phase;
@@ -48,6 +49,11 @@ export function DictationWindow() {
       {shownPhase && <DictationCapsule phase={shownPhase} audioLevel={audioLevel} />}
     </main>
   );
+}
+
+/** The panel has no room for words. That nothing was heard, its waves have shown. */
+function tellFailure({ title, description, variant }: Notice) {
+  if (variant === 'destructive') globalThis.bridge.showNotice(title, description);
 }
 
 const isCapsuleHiddenByUser = () => localStorage.getItem('hideCapsule') === 'true';

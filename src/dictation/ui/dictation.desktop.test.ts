@@ -24,6 +24,7 @@ let engine: CorvenaLocalAsrManager;
 let pasted: string[] = [];
 /** The `outcome` of each dictation, or what kept it from starting. */
 let outcomes: unknown[] = [];
+let notices: string[] = [];
 let ready = Promise.withResolvers<void>();
 let isRecording = false;
 
@@ -43,6 +44,9 @@ const answers: Record<string, (...args: never[]) => unknown> = {
   'paste-text': (text: string) => {
     pasted.push(text);
     return { inserted: true };
+  },
+  'show-notice': (title: string) => {
+    notices.push(title);
   },
   'telemetry-capture': (name: string, properties: Record<string, unknown>) => {
     if (name === 'dictation_finished') outcomes.push(properties.outcome);
@@ -73,7 +77,7 @@ afterAll(async () => {
 
 /** One dictation during which something is heard, if there is a microphone; gives what became of it. */
 async function dictate(hear: () => Promise<unknown>) {
-  [pasted, outcomes, isRecording] = [[], [], false];
+  [pasted, outcomes, notices, isRecording] = [[], [], [], false];
   overlay.page.send('start-dictation');
   await expect.poll(() => isRecording || outcomes.length > 0).toBe(true);
   if (isRecording) await hear();
@@ -128,6 +132,7 @@ function unplugMicrophone() {
 test('a microphone that was unplugged is missed, and heard again when it is back', async () => {
   const plugIn = unplugMicrophone();
   expect(await dictate(() => pause(300))).toEqual({ outcome: 'No Microphone Found', pasted: [] });
+  await expect.poll(() => notices).toEqual(['Микрофон недоступен']);
   plugIn();
   await expectSpoken(6);
 });

@@ -5,6 +5,7 @@ import { i18n } from '../../settings/ui/i18n.ts';
 import type { DictationOwner } from './audioManager.ts';
 import { saveFailedTranscription, saveTranscription } from './history.ts';
 import type { DictationResult } from './processAudio.ts';
+import { type Notify, toNotice } from './recordingErrors.ts';
 import {
   describeAudio,
   describeText,
@@ -17,14 +18,6 @@ import {
 } from './sessionTelemetry.ts';
 
 export type ActivationMode = 'toggle' | 'hold';
-
-/** A short message to the user. */
-export interface Notice {
-  title: string;
-  description: string;
-  variant: 'default' | 'destructive';
-}
-export type Notify = (notice: Notice) => void;
 
 /** One dictation, from its start to its text in the focused application, and what the statistics hear of it. */
 export class DictationSession implements DictationOwner {
@@ -90,18 +83,17 @@ export class DictationSession implements DictationOwner {
       if (counts)
         this.#track('error_occurred', { ...output, ...error, safe_message: 'Dictation output failed' });
       this.#finish('output_failed', { ...output, ...error });
+      this.#notify(toNotice({ title: 'Paste Error' }, i18n.t));
     }
     void saveTranscription(recording, text, rawText);
   }
 
   async #paste(text: string): Promise<PasteOutcome | undefined> {
     try {
-      const options = { restoreClipboard: true, allowClipboardFallback: true };
+      const options = { restoreClipboard: true, allowClipboardFallback: true, followsDictation: true };
       return await globalThis.bridge.pasteText(text, options);
     } catch (error) {
-      const advice = 'Failed to paste text. Please check accessibility permissions.';
-      const description = `${advice} ${(error as Error).message}`;
-      this.#notify({ title: 'Paste Error', description, variant: 'destructive' });
+      void logger.error('Paste failed', { error }, 'clipboard');
     }
   }
 
@@ -128,8 +120,10 @@ export class DictationSession implements DictationOwner {
         variant: 'default',
       });
     }
-    if (result.kind === 'failed' && result.recording) {
-      void saveFailedTranscription(result.recording, result.error);
+    if (result.kind === 'failed') {
+      const { code, messageKey, message: description } = result.error;
+      this.#notify(toNotice({ title: 'Transcription Error', code, messageKey, description }, i18n.t));
+      if (result.recording) void saveFailedTranscription(result.recording, result.error);
     }
   }
 

@@ -1,55 +1,84 @@
 import type { ParseKeys, TFunction } from 'i18next';
 
-/** What went wrong, in words for people. */
+/** What went wrong. The statistics know it by its code or this title, people by the translations. */
 export interface RecordingError {
-  title: string;
-  description?: string;
+  title: keyof typeof texts;
   code?: string;
-  /** The translation of the description. */
+  /** In the words of whatever failed. */
+  description?: string;
+  /** A translation that tells more than the title's own. */
   messageKey?: ParseKeys;
 }
 
-const denied: RecordingError = {
-  title: 'Microphone Access Denied',
-  description: 'Please grant microphone permission in your system settings and try again.',
-};
-const missing: RecordingError = {
-  title: 'No Microphone Found',
-  description: 'No microphone was detected. Please connect a microphone and try again.',
-};
-const inUse: RecordingError = {
-  title: 'Microphone In Use',
-  description: 'The microphone is being used by another application. Please close other apps and try again.',
-};
+/** A short message to the user. */
+export interface Notice {
+  title: string;
+  description: string;
+  variant: 'default' | 'destructive';
+}
+export type Notify = (notice: Notice) => void;
+
+const texts = {
+  'Microphone Access Denied': {
+    title: 'hooks.permissions.titles.microphonePermissionRequired',
+    description: 'systemSettings.microphone',
+  },
+  'No Microphone Found': {
+    title: 'hooks.permissions.titles.microphoneUnavailable',
+    description: 'hooks.audioRecording.errorDescriptions.noMicrophone',
+  },
+  'Microphone In Use': {
+    title: 'hooks.permissions.titles.microphoneUnavailable',
+    description: 'hooks.audioRecording.errorDescriptions.microphoneInUse',
+  },
+  'Recording Error': {
+    title: 'hooks.permissions.titles.microphoneUnavailable',
+    description: 'hooks.permissions.micErrors.unknown',
+  },
+  'Transcription Error': {
+    title: 'hooks.audioRecording.errorTitles.transcriptionFailed',
+    description: 'hooks.audioRecording.errorDescriptions.transcriptionFailed',
+  },
+  'Paste Error': {
+    title: 'hooks.clipboard.pasteFailed.title',
+    description: 'hooks.clipboard.pasteFailed.description',
+  },
+} satisfies Record<string, Record<'title' | 'description', ParseKeys>>;
+
 /** Web views differ in their words, older ones above all. */
-const microphoneErrors: Record<string, RecordingError> = {
-  NotAllowedError: denied,
-  PermissionDeniedError: denied,
-  NotFoundError: missing,
-  DevicesNotFoundError: missing,
-  OverconstrainedError: missing, // WebKit, also when there is no microphone at all
-  NotReadableError: inUse,
-  TrackStartError: inUse,
+const microphoneErrors: Record<string, RecordingError['title']> = {
+  NotAllowedError: 'Microphone Access Denied',
+  PermissionDeniedError: 'Microphone Access Denied',
+  NotFoundError: 'No Microphone Found',
+  DevicesNotFoundError: 'No Microphone Found',
+  OverconstrainedError: 'No Microphone Found', // WebKit, also when there is no microphone at all
+  NotReadableError: 'Microphone In Use',
+  TrackStartError: 'Microphone In Use',
 };
 
-export const toMicrophoneError = ({ name, message }: Error): RecordingError =>
-  microphoneErrors[name] ?? {
-    title: 'Recording Error',
-    description: `Failed to access microphone: ${message}`,
-  };
+export const toMicrophoneError = ({ name, message }: Error): RecordingError => ({
+  title: microphoneErrors[name] ?? 'Recording Error',
+  description: message,
+});
 
-const titleKeys: Record<string, ParseKeys> = {
+/** Some codes tell more. */
+const titlesByCode: Record<string, ParseKeys> = {
   AUTH_EXPIRED: 'hooks.audioRecording.errorTitles.sessionExpired',
   AUTH_REQUIRED: 'hooks.audioRecording.errorTitles.sessionExpired',
   OFFLINE: 'hooks.audioRecording.errorTitles.offline',
   LIMIT_REACHED: 'hooks.audioRecording.errorTitles.dailyLimitReached',
 };
 
-export function getRecordingErrorTitle({ code = '', title }: RecordingError, t: TFunction): string {
-  if (code === 'NETWORK_ERROR') return t(title as ParseKeys);
-  const key = titleKeys[code];
-  return key ? t(key) : title;
-}
+export const getRecordingErrorTitle = ({ code = '', title }: RecordingError, t: TFunction): string =>
+  t(titlesByCode[code] ?? texts[title].title);
 
-export const getRecordingErrorDescription = (error: RecordingError, t: TFunction): string =>
-  error.messageKey ? t(error.messageKey) : (error.description ?? '');
+export const getRecordingErrorDescription = (
+  { title, description: error = '', messageKey = texts[title].description }: RecordingError,
+  t: TFunction,
+): string => t(messageKey, { error });
+
+export const toNotice = (error: RecordingError, t: TFunction): Notice => ({
+  title: getRecordingErrorTitle(error, t),
+  description: getRecordingErrorDescription(error, t),
+  variant: 'destructive',
+});

@@ -68,8 +68,11 @@ async function askBuiltInEngine(audio: Uint8Array, language: string | undefined)
     fileName: FILE_NAME,
     contentType: CONTENT_TYPE,
   });
-  if (!reply.success) throw new TranscriptionError(reply.error || 'Local Corvena transcription failed');
-  return reply.text;
+  if (reply.success) return reply.text;
+  const error = new TranscriptionError(reply.error || 'Local Corvena transcription failed');
+  if (/not ready \((starting|loading)/.test(error.message))
+    error.messageKey = 'controlPanel.engine.preparing';
+  throw error;
 }
 
 async function askEndpoint(

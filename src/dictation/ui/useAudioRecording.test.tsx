@@ -2,7 +2,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useSettingsStore } from '../../settings/ui/settingsStore.ts';
-import type { Notice } from './dictationSession.ts';
+import type { Notice } from './recordingErrors.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 
 /** A microphone and an audio graph that hear what a test says. */
@@ -324,17 +324,21 @@ test('a second tap while the microphone opens is ignored', async () => {
 });
 
 test.each([
-  ['NotAllowedError', 'Microphone Access Denied'],
-  ['NotFoundError', 'No Microphone Found'],
-  ['NotReadableError', 'Microphone In Use'],
-  ['OverconstrainedError', 'No Microphone Found'],
-  ['AbortError', 'Recording Error'],
-])('after %s the next dictation works', async (name, title) => {
+  ['NotAllowedError', 'Microphone Access Denied', /настройки/],
+  ['NotFoundError', 'No Microphone Found', /Подключите/],
+  ['NotReadableError', 'Microphone In Use', /занят/],
+  ['OverconstrainedError', 'No Microphone Found', /Подключите/],
+  ['AbortError', 'Recording Error', /: no\./],
+])('%s is told, and the next dictation works', async (name, error_code, description) => {
   const view = open();
   getUserMedia.mockRejectedValueOnce(Object.assign(new Error('no'), { name }));
   await tell('toggle');
-  expect(notices).toMatchObject([{ title, variant: 'destructive' }]);
-  expect(events).toMatchObject([{ name: 'error_occurred', properties: { error_area: 'microphone' } }]);
+  expect(notices).toMatchObject([
+    { description: expect.stringMatching(description), variant: 'destructive' },
+  ]);
+  expect(events).toMatchObject([
+    { name: 'error_occurred', properties: { error_area: 'microphone', error_code } },
+  ]);
   await tell('toggle');
   expect(view.current.isRecording).toBe(true);
 });
@@ -343,8 +347,20 @@ test('a microphone whose sound can not be had is let go', async () => {
   open();
   vi.stubGlobal('AudioContext', undefined);
   await tell('toggle');
-  expect(notices).toMatchObject([{ title: 'Recording Error' }]);
+  expect(events).toMatchObject([{ properties: { error_code: 'Recording Error' } }]);
   expect(sound.openMicrophones).toBe(1); // closed a moment later, as after each test
+});
+
+test.each([
+  ['the model is missing', 'Не удалось распознать речь: the model is missing'],
+  ['Corvena model not ready (loading: …)', 'Готовим модель распознавания…'],
+])('when the engine says "%s", so does the application', async (error, description) => {
+  open();
+  await dictate(500);
+  engine[0]?.fail(error);
+  await wait();
+  expect(endings()).toMatchObject([{ outcome: 'transcription_failed', error_code: 'Transcription Error' }]);
+  expect(notices).toEqual([{ title: 'Ошибка распознавания', description, variant: 'destructive' }]);
 });
 
 test('a recording that can not be written ends all the same', async () => {
@@ -365,7 +381,7 @@ test('a text that could not be inserted ends as such', async () => {
   engine[0]?.answer('да');
   await wait();
   expect(endings()).toMatchObject([{ outcome: 'output_failed', output_status: 'failed', success: false }]);
-  expect(notices).toMatchObject([{ title: 'Paste Error', description: expect.stringContaining('no focus') }]);
+  expect(notices).toMatchObject([{ title: 'Ошибка вставки из буфера обмена', variant: 'destructive' }]);
 });
 
 test('the cancel key is taken only while recording, and given back by a page that comes anew', async () => {

@@ -5,12 +5,8 @@ import { i18n } from '../../settings/ui/i18n.ts';
 import { type MeterReading, normalizeAudioLevel, smoothAudioLevel } from './audioLevel.ts';
 import { AudioManager } from './audioManager.ts';
 import { playStartCue, playStopCue } from './cues.ts';
-import { type ActivationMode, DictationSession, type Notify } from './dictationSession.ts';
-import {
-  getRecordingErrorDescription,
-  getRecordingErrorTitle,
-  type RecordingError,
-} from './recordingErrors.ts';
+import { type ActivationMode, DictationSession } from './dictationSession.ts';
+import { type Notify, type RecordingError, toNotice } from './recordingErrors.ts';
 
 const LEVEL_LOG_INTERVAL_MS = 1000;
 const CANCEL_KEY = 'Escape';
@@ -93,12 +89,12 @@ function createLevelLog() {
 }
 
 function reportMicrophoneError(error: RecordingError, notify: Notify) {
-  const title = getRecordingErrorTitle(error, i18n.t);
+  const notice = toNotice(error, i18n.t);
   void trackTelemetryEvent('error_occurred', {
     session_id: null,
     error_area: 'microphone',
     error_code: error.code ?? error.title,
-    safe_message: title,
+    safe_message: notice.title,
   });
-  notify({ title, description: getRecordingErrorDescription(error, i18n.t), variant: 'destructive' });
+  notify(notice);
 }

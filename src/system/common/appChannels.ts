@@ -34,6 +34,8 @@ export interface TelemetryAnswer {
 export const appChannels = {
   appQuit: request<() => void>('app-quit'),
   openExternal: request<(url: string) => Outcome>('open-external', 1),
+  /** A notification of the desktop, for pages that can't show one of their own. */
+  showNotice: notice<(title: string, text: string) => void>('show-notice', 2),
   trackTelemetryEvent: request<
     (name: string, properties?: Record<string, unknown>, options?: { onceKey?: string }) => TelemetryAnswer
   >('telemetry-capture', 3),
