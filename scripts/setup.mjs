@@ -11,6 +11,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -177,22 +178,31 @@ function buildPrograms(folder) {
 function installSystemPackages(wanted) {
   const query = spawnSync('dpkg-query', ['-W', '-f', `\${Package} \${db:Status-Status}\n`, ...wanted]);
   if (query.error) return; // Not Debian: whoever runs something else installs these by hand.
-  const known = new Set(query.stdout.toString().split('\n'));
-  const missing = wanted.filter((name) => !known.has(`${name} installed`));
+  const states = new Map(
+    query.stdout
+      .toString()
+      .split('\n')
+      .map((line) => line.split(' ')),
+  );
+  // Programs work while the triggers of their package have yet to run.
+  const missing = wanted.filter((name) => !/^(installed|triggers-.*)$/.test(states.get(name)));
   if (missing.length === 0) return;
 
   const isRoot = process.getuid() === 0;
-  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
+  // Another installation may be under way: that of another clone, or the system's own upgrade.
+  const patient = ['-o', 'DPkg::Lock::Timeout=600'];
+  const install = ['apt-get', ...patient, 'install', '-y', '--no-install-recommends', ...missing];
   if (!isRoot && spawnSync('sudo', ['-n', 'true']).status !== 0) {
     console.error(`System packages are missing. This installs them:\n\n  sudo ${install.join(' ')}\n`);
     process.exit(1);
   }
   console.log(`Installing system packages (${missing.join(', ')}) …`);
-  const asRoot = ['env', 'DEBIAN_FRONTEND=noninteractive'];
+  const asRoot = ['env', 'DEBIAN_FRONTEND=noninteractive', 'LC_ALL=C'];
   if (!isRoot) asRoot.unshift('sudo', '-n');
   const [command, ...args] = asRoot;
-  // If one of the machine's sources can't be reached, the others may do.
-  spawnSync(command, [...args, 'apt-get', 'update']);
+  // If one of the machine's sources can't be reached, the others may do. Updates don't wait for each other.
+  const update = () => spawnSync(command, [...args, 'apt-get', 'update']).stderr.toString();
+  while (update().includes('Could not get lock')) spawnSync('sleep', ['1']);
   run(command, [...args, ...install], { quiet: true });
 }
 
@@ -212,3 +222,5 @@ function stop(command, args, error) {
   console.error(`This failed${error ? ` (${error.message})` : ''}: ${command} ${args.join(' ')}`);
   process.exit(1);
 }
+
+if (realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) setUp({ virtualDesktop: true });
