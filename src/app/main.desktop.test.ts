@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
+import { processesOf } from '../../test/shell.ts';
 import { appFolder } from '../base/folders.ts';
 
 let desktop: Desktop;
@@ -41,6 +42,11 @@ const alive = (pids: number[]) =>
     }
   });
 
+/** Stops every process of the application that has this in its command line, as if it hung for good. */
+const hang = (text: string) => {
+  for (const id of processesOf(desktop, text)) process.kill(id, 'SIGSTOP');
+};
+
 test('of two starts one stays, shows its window when started again, and quits clean', async () => {
   const starts = [start(), start()];
   const first = await Promise.race(starts.map(async (child) => ({ child, code: await exitCode(child) })));
@@ -54,6 +60,7 @@ test('of two starts one stays, shows its window when started again, and quits cl
 
   const children = family(running.pid ?? 0);
   expect(children.length).toBeGreaterThan(2);
+  hang('/WebKit');
   running.kill('SIGTERM');
   expect(await exitCode(running)).toBe(0);
   await expect.poll(() => alive(children)).toEqual([]);
@@ -64,6 +71,7 @@ test('what a killed application leaves behind ends, and the next start works', a
   const killed = start();
   await controlPanelHasFocus();
   const children = family(killed.pid ?? 0);
+  hang('\0-m\0host\0');
   killed.kill('SIGKILL');
   await exitCode(killed);
 

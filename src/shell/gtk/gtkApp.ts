@@ -104,10 +104,10 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   }
   /** Takes everything off the desktop, and goes on without it. */
   disconnect(): void {
-    this.#keeper.stop();
+    void this.#keeper.stop();
   }
   exit(code: number): void {
-    process.exit(code);
+    void this.#keeper.stop().then(() => process.exit(code));
   }
 
   setTheme(theme: 'system' | 'light' | 'dark'): void {

@@ -41,8 +41,10 @@ export class HostConnection {
 
   /** Starts a host; what is called or told from now on reaches it, in this order. */
   start(): ChildProcess {
+    // However this process ends, the host ends with it: one that hangs would keep the hotkeys from everybody.
+    const endWithUs = ['--pdeathsig', 'KILL'];
     // Another python3 on the path may lack the GTK bindings; PYTHON* variables and user packages may break them.
-    const child = spawn('/usr/bin/python3', ['-Es', '-m', 'host'], {
+    const child = spawn('/usr/bin/setpriv', [...endWithUs, '/usr/bin/python3', '-Es', '-m', 'host'], {
       cwd: import.meta.dirname,
       // Without a graphics card Mesa draws, on every core: waking them costs more than our small windows take to draw.
       env: { LP_NUM_THREADS: '2', ...this.#environment },

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../../base/debugLogger.ts';
 import type { HostConnection } from './hostConnection.ts';
@@ -13,12 +14,14 @@ interface KeeperOptions {
 }
 
 const MOST_ENDS_IN_A_MINUTE = 3;
+const STOPS_AT_LATEST_MS = 1000;
 
 /** Keeps a desktop host running. */
 export class HostKeeper {
   readonly #options: KeeperOptions;
   #ends: number[] = [];
   #isWanted = true;
+  #ended: Promise<unknown> = Promise.resolve();
 
   constructor(options: KeeperOptions) {
     this.#options = options;
@@ -28,6 +31,10 @@ export class HostKeeper {
   async start(): Promise<void> {
     const { host, prepare } = this.#options;
     const child = host.start();
+    this.#ended = once(child, 'exit').then(
+      () => wakeGroup(child),
+      () => {},
+    );
     const lastWords = logOutput(child);
     try {
       await prepare();
@@ -44,9 +51,11 @@ export class HostKeeper {
     });
   }
 
-  stop(): void {
+  /** Fulfilled when the host has ended, or hangs: then it ends with this process. */
+  async stop(): Promise<void> {
     this.#isWanted = false;
     this.#options.host.end();
+    await Promise.race([this.#ended, pause(STOPS_AT_LATEST_MS)]);
   }
 
   #startAnew(): void {
@@ -84,6 +93,15 @@ export class HostKeeper {
       );
     };
     return setInterval(ask, heartbeat).unref();
+  }
+}
+
+/** A page process that is stopped would never hear that its host has gone. */
+function wakeGroup({ pid }: ChildProcess): void {
+  try {
+    if (pid) process.kill(-pid, 'SIGCONT');
+  } catch {
+    // All have ended.
   }
 }
 
