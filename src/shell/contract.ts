@@ -51,7 +51,7 @@ export interface AppEvents {
   'second-start': [];
   'window-focused': [window: ShellWindow];
   'all-windows-closed': [];
-  /** Somebody asked to quit; a cancelled request leaves the application running. */
+  /** Somebody asked to quit. Who cancels the request ends the application with `exit`, once all is in order. */
   'quit-requested': [request: Cancellable];
   'dark-changed': [dark: boolean];
   /** The icon in the macOS dock was clicked. */
@@ -69,7 +69,10 @@ export interface ShellApp extends EventEmitter<AppEvents> {
   setUserDataFolder(path: string): void;
   /** The name of the desktop entry that windows and permissions belong to. */
   setDesktopFileName(name: string): void;
-  /** Answers false when another process of the same user-data folder holds the lock; that one is told. */
+  /**
+   * Answers false when another process of the same user-data folder holds the lock; that one is told. One that is
+   * quitting is waited for.
+   */
   takeInstanceLock(): Promise<boolean>;
   /** Connects to the desktop. Before it only the members of `app` may be used. */
   start(): Promise<void>;

@@ -21,6 +21,7 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   readonly #started = Promise.withResolvers<void>();
   readonly ready = this.#started.promise;
   #isReady = false;
+  #isQuitting = false;
   #userData: string | undefined;
   #desktopFile = 'vorlen.desktop';
   #theme: 'system' | 'light' | 'dark' = 'system';
@@ -87,7 +88,10 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   }
 
   takeInstanceLock(): Promise<boolean> {
-    return takeInstanceLock(this.getFolder('userData'), () => this.emit('second-start'));
+    return takeInstanceLock(this.getFolder('userData'), () => {
+      if (!this.#isQuitting) this.emit('second-start');
+      return !this.#isQuitting;
+    });
   }
 
   async start(): Promise<void> {
@@ -99,6 +103,7 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   }
 
   quit(): void {
+    this.#isQuitting = true;
     if (!allowed((request) => this.emit('quit-requested', request))) return;
     this.exit(0);
   }

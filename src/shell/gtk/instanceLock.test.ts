@@ -11,7 +11,16 @@ const DEEP = 'a-rather-long-name-for-a-folder/'.repeat(4);
 
 const START = `
   import { takeInstanceLock } from '${join(import.meta.dirname, 'instanceLock.ts')}';
-  const isFirst = await takeInstanceLock(process.argv[1], () => console.log('second start'));
+  let isQuitting = false;
+  process.on('SIGTERM', () => {
+    isQuitting = true;
+    console.log('quitting');
+  });
+  const isFirst = await takeInstanceLock(process.argv[1], () => {
+    console.log('second start');
+    if (isQuitting) setTimeout(process.exit, 300);
+    return !isQuitting;
+  });
   console.log(isFirst ? 'first' : 'second');
   if (isFirst) setInterval(() => {}, 1000);`;
 
@@ -43,6 +52,15 @@ test('of many starts at once one is the first, and hears of all others', async (
   const heard = [answers.find((answer) => answer !== 'second')];
   while (heard.length < 6) heard.push(await first?.next());
   expect(heard.sort()).toEqual(['first', ...Array(5).fill('second start')]);
+});
+
+test('a start while the first one quits takes its place', async () => {
+  const first = start();
+  expect(await first.next()).toBe('first');
+  first.child.kill('SIGTERM');
+  expect(await first.next()).toBe('quitting');
+  expect(await start().next()).toBe('first');
+  expect(await first.next()).toBe('second start');
 });
 
 test('one that was killed leaves no lock behind', async () => {
