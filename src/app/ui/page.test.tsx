@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { stubBridge } from '../../../test/bridge.ts';
 import { getPlatform } from '../../base/ui/platform.ts';
 import { isControlPanel } from './windowKind.ts';
 
@@ -35,13 +36,6 @@ it.each([
   vi.stubGlobal('navigator', { userAgent });
   expect(getPlatform()).toBe(platform);
 });
-
-/** Answers everything with nothing, but for the members given. */
-function stubBridge(members: object) {
-  const get = (own: object, name: string) =>
-    Reflect.get(own, name) ?? (name.startsWith('on') ? () => () => {} : async () => {});
-  vi.stubGlobal('bridge', new Proxy(members, { get }));
-}
 
 async function openPage() {
   const { SettingsProvider } = await import('../../settings/ui/SettingsProvider.tsx');
@@ -139,8 +133,7 @@ function Broken(): never {
 
 it('a view that fails to draw ends in a screen with a way out, and is told of once', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  const trackTelemetryEvent = vi.fn(async () => {});
-  stubBridge({ trackTelemetryEvent });
+  const { calls } = stubBridge();
   const { ErrorBoundary } = await import('./ErrorBoundary.tsx');
   render(
     <ErrorBoundary>
@@ -151,5 +144,5 @@ it('a view that fails to draw ends in a screen with a way out, and is told of on
   expect(screen.getByText('no such note')).toBeTruthy();
   expect(screen.getByRole('button').textContent).toBe('Перезагрузить');
   const properties = { error_area: 'app_start', error_code: 'TypeError', safe_message: 'no such note' };
-  expect(trackTelemetryEvent.mock.calls).toEqual([['error_occurred', properties, {}]]);
+  expect(calls).toEqual([['trackTelemetryEvent', 'error_occurred', properties, {}]]);
 });

@@ -1,25 +1,21 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { stubBridge } from '../../../test/bridge.ts';
 import { DictationWindow } from './DictationWindow.tsx';
 
 const dictation = { isRecording: false, isProcessing: false, audioLevel: 0, cancelRecording: vi.fn() };
 vi.mock('./useAudioRecording.ts', () => ({ useAudioRecording: () => dictation }));
 
 let asked: string[] = [];
-let resume = () => {};
+let { listeners } = stubBridge();
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal('bridge', {
+  ({ listeners } = stubBridge({
     showDictationPanel: async () => asked.push('show'),
     hideDictationPanel: async () => asked.push('hide'),
-    onCancelHotkeyPressed: () => () => {},
-    onSystemResumed(callback: () => void) {
-      resume = callback;
-    },
-    log: async () => {},
-  });
+  }));
 });
 afterEach(() => {
   cleanup();
@@ -51,7 +47,7 @@ it('the panel is there as long as a dictation, unless its user hides the capsule
   expect(after(() => otherWindowHides(true))).toEqual([['hide'], false]);
   expect(after(() => otherWindowHides(false))).toEqual([['show'], true]);
   // The main process has hidden it before the computer slept.
-  expect(after(() => resume())).toEqual([['show'], true]);
+  expect(after(() => listeners.onSystemResumed?.())).toEqual([['show'], true]);
   expect(after(go({ isRecording: false, isProcessing: true }))).toEqual([['show'], true]);
   // A press too short to record has hidden it meanwhile.
   expect(after(go({ isRecording: true, isProcessing: false }))).toEqual([['show'], true]);

@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { stubBridge } from '../../../test/bridge.ts';
 import { DEFAULT_API_BASE } from '../../settings/common/settings.ts';
 import { getTranscriptionEndpoint, transcribe } from './transcribe.ts';
 
@@ -37,7 +38,7 @@ test.each([
 
 test('the engine inside the application gets the bytes over the bridge', async () => {
   const transcribeLocalCorvena = vi.fn(async () => ({ success: true, text: 'да' }));
-  vi.stubGlobal('bridge', { transcribeLocalCorvena });
+  stubBridge({ transcribeLocalCorvena });
   // An earlier version stored the address of the engine's own port.
   const remoteTranscriptionUrl = 'http://127.0.0.1:8765/v1';
   expect(await transcribe(wav, { ...settings, remoteTranscriptionUrl })).toBe('да');

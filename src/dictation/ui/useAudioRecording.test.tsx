@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubBridge } from '../../../test/bridge.ts';
 import { useSettingsStore } from '../../settings/ui/settingsStore.ts';
 import type { Notice } from './recordingErrors.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
@@ -85,12 +86,11 @@ const bridge = {
   registerCancelHotkey: vi.fn(async () => {}),
   unregisterCancelHotkey: vi.fn(async () => {}),
   hideDictationPanel: vi.fn(async () => {}),
-  log: async () => {},
 };
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal('bridge', bridge);
+  stubBridge(bridge);
   vi.stubGlobal('AudioContext', FakeGraph);
   vi.stubGlobal('AudioWorkletNode', FakeRecorder);
   vi.stubGlobal('navigator', { mediaDevices });

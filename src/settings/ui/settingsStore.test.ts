@@ -1,11 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { stubBridge } from '../../../test/bridge.ts';
 
-type Call = [member: string, ...args: unknown[]];
-
-let calls: Call[];
-let answers: Record<string, unknown>;
-let listeners: Record<string, (payload: unknown) => void>;
+let { answers, calls, listeners } = stubBridge();
 
 /** A page that has just loaded: fresh modules over what the storage holds. */
 async function openWindow(stored: Record<string, string> = {}) {
@@ -26,26 +23,12 @@ const callsOf = (member: string) => calls.filter(([name]) => name === member);
 beforeEach(() => {
   vi.resetModules();
   localStorage.clear();
-  calls = [];
-  listeners = {};
-  answers = { getActivationMode: 'tap', getShowDockIcon: true };
-  const member = (name: string) => {
-    if (name.startsWith('on')) {
-      return (callback: (payload: unknown) => void) => {
-        listeners[name] = callback;
-      };
-    }
-    return async (...args: unknown[]) => {
-      if (name !== 'log') calls.push([name, ...args]);
-      if (answers[name] instanceof Error) throw answers[name];
-      return answers[name];
-    };
-  };
-  vi.stubGlobal('bridge', new Proxy({}, { get: (_, name) => member(String(name)) }));
+  const log = async () => {};
+  ({ answers, calls, listeners } = stubBridge({ log, getActivationMode: 'tap', getShowDockIcon: true }));
 });
 
 describe('a setter', () => {
-  it.each<[setter: string, given: unknown, key: string, stored: string, call: Call | undefined]>([
+  it.each<[setter: string, given: unknown, key: string, stored: string, call: unknown[] | undefined]>([
     ['setTheme', 'dark', 'theme', 'auto', undefined],
     ['setUiLanguage', 'en', 'uiLanguage', 'ru', ['setUiLanguage', 'ru']],
     ['setActivationMode', 'tap', 'activationMode', 'tap', ['notifyActivationModeChanged', 'tap']],
@@ -102,11 +85,8 @@ describe('a window that opens', () => {
   });
 
   it('goes on when a step fails', async () => {
-    answers = {
-      getDictationKey: new Error('gone'),
-      setUiLanguage: new Error('gone'),
-      getShowDockIcon: false,
-    };
+    const gone = new Error('gone');
+    Object.assign(answers, { getDictationKey: gone, setUiLanguage: gone, getShowDockIcon: false });
     const { settings, initializeSettings } = await openWindow({
       openaiApiKey: 'secret',
       showDockIcon: 'true',
@@ -167,7 +147,7 @@ it('shows the hotkey that is registered, and stores the one that the user chose'
 it('follows what other windows store', async () => {
   const { settings, initializeSettings } = await openWindow({ speechVadThreshold: '0.6' });
   await initializeSettings();
-  calls = [];
+  calls.length = 0;
   otherWindowStores('hideCapsule', 'true');
   otherWindowStores('speechVadThreshold', 'loud');
   otherWindowStores('customPrompt.cleanup', 'Tidy');

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { stubBridge } from '../../../test/bridge.ts';
 import {
   type CorvenaSidecarStatus,
   isCorvenaModelReady,
@@ -20,18 +21,8 @@ const status = (healthStatus: CorvenaSidecarStatus['healthStatus'], more = {}): 
 afterEach(() => vi.unstubAllGlobals());
 
 test('follows the engine, and keeps its last state when a restart fails', async () => {
-  let tell: (next: CorvenaSidecarStatus) => void = () => {};
-  const unsubscribe = vi.fn();
   const restartCorvenaSidecar = vi.fn(async () => status('ok'));
-  vi.stubGlobal('bridge', {
-    getCorvenaSidecarStatus: async () => status('stopped'),
-    restartCorvenaSidecar,
-    onCorvenaSidecarStatus: (listener: typeof tell) => {
-      tell = listener;
-      return unsubscribe;
-    },
-    log: async () => {},
-  });
+  const { listeners } = stubBridge({ getCorvenaSidecarStatus: status('stopped'), restartCorvenaSidecar });
   const { result, unmount } = renderHook(useCorvenaSidecarStatus);
   expect(result.current.status).toBeNull();
   await waitFor(() => expect(result.current.status?.healthStatus).toBe('stopped'));
@@ -41,7 +32,7 @@ test('follows the engine, and keeps its last state when a restart fails', async 
     restart = result.current.restart();
   });
   expect(result.current.isRestarting).toBe(true);
-  act(() => tell(status('loading')));
+  act(() => listeners.onCorvenaSidecarStatus?.(status('loading')));
   expect(result.current.status?.healthStatus).toBe('loading');
   await act(async () => expect(await restart).toEqual(status('ok')));
   expect(result.current).toMatchObject({ isRestarting: false, status: status('ok') });
@@ -51,7 +42,7 @@ test('follows the engine, and keeps its last state when a restart fails', async 
   expect(result.current).toMatchObject({ isRestarting: false, status: status('ok') });
 
   unmount();
-  expect(unsubscribe).toHaveBeenCalledOnce();
+  expect(listeners).toEqual({});
 });
 
 test('works in a page without a bridge', async () => {

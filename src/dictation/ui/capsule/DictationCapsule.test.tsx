@@ -2,6 +2,7 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import { act } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { stubBridge } from '../../../../test/bridge.ts';
 import { DictationCapsule } from './DictationCapsule.tsx';
 
 /** This page has no WebGL. */
@@ -12,7 +13,7 @@ const failure = (retry: number) => ({ message: 'WebGL2 is unavailable.', retry }
 beforeEach(() => {
   vi.useFakeTimers();
   log.mockClear();
-  vi.stubGlobal('bridge', { log });
+  stubBridge({ log });
 });
 afterEach(() => {
   cleanup();
