@@ -20,10 +20,11 @@
 #include <X11/extensions/XInput.h>
 #include <X11/extensions/XInput2.h>
 #include <X11/keysym.h>
-#include <ctype.h>
 #include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <libgen.h>
+#include <limits.h>
 #include <linux/input.h>
 #include <poll.h>
 #include <signal.h>
@@ -39,95 +40,33 @@
 #include <sys/timerfd.h>
 #include <unistd.h>
 
-enum { MOST_PARTS = 4, MOST_DEVICES = 64, DEVICE_NAME = 300, SIGN_OF_LIFE_S = 10 };
+enum { MOST_PARTS = 8, MOST_DEVICES = 64, DEVICE_NAME = 300, SIGN_OF_LIFE_S = 10 };
 
 // ------------------------------------------------------------------------------------------- the hotkey
 
-// Names as the settings store them, with the kernel's codes of the keys that they mean.
-typedef struct {
-  const char *name;
-  int codes[2];
-} KeyName;
-
-static const KeyName MODIFIERS[] = {
-    {"control", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
-    {"ctrl", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
-    {"commandorcontrol", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
-    {"cmdorctrl", {KEY_LEFTCTRL, KEY_RIGHTCTRL}},
-    {"shift", {KEY_LEFTSHIFT, KEY_RIGHTSHIFT}},
-    {"alt", {KEY_LEFTALT, KEY_RIGHTALT}},
-    {"option", {KEY_LEFTALT, KEY_RIGHTALT}},
-    {"super", {KEY_LEFTMETA, KEY_RIGHTMETA}},
-    {"meta", {KEY_LEFTMETA, KEY_RIGHTMETA}},
-    {"win", {KEY_LEFTMETA, KEY_RIGHTMETA}},
-    {"command", {KEY_LEFTMETA, KEY_RIGHTMETA}},
-    {"cmd", {KEY_LEFTMETA, KEY_RIGHTMETA}},
-};
-
-static const KeyName KEYS[] = {
-    {"space", {KEY_SPACE}}, {"tab", {KEY_TAB}}, {"enter", {KEY_ENTER, KEY_KPENTER}},
-    {"return", {KEY_ENTER, KEY_KPENTER}}, {"escape", {KEY_ESC}}, {"esc", {KEY_ESC}},
-    {"backspace", {KEY_BACKSPACE}}, {"insert", {KEY_INSERT}}, {"delete", {KEY_DELETE}}, {"home", {KEY_HOME}},
-    {"end", {KEY_END}}, {"pageup", {KEY_PAGEUP}}, {"pagedown", {KEY_PAGEDOWN}}, {"up", {KEY_UP}},
-    {"down", {KEY_DOWN}}, {"left", {KEY_LEFT}}, {"right", {KEY_RIGHT}}, {"capslock", {KEY_CAPSLOCK}},
-    {"numlock", {KEY_NUMLOCK}}, {"scrolllock", {KEY_SCROLLLOCK}}, {"pause", {KEY_PAUSE}},
-    {"printscreen", {KEY_SYSRQ}}, {"`", {KEY_GRAVE}}, {"-", {KEY_MINUS}}, {"=", {KEY_EQUAL}},
-    {"[", {KEY_LEFTBRACE}}, {"]", {KEY_RIGHTBRACE}}, {"\\", {KEY_BACKSLASH}}, {";", {KEY_SEMICOLON}},
-    {"'", {KEY_APOSTROPHE}}, {",", {KEY_COMMA}}, {".", {KEY_DOT}}, {"/", {KEY_SLASH}}, {"numadd", {KEY_KPPLUS}},
-    {"numsub", {KEY_KPMINUS}}, {"nummult", {KEY_KPASTERISK}}, {"numdiv", {KEY_KPSLASH}}, {"numdec", {KEY_KPDOT}},
-    {"num0", {KEY_KP0}}, {"num1", {KEY_KP1}}, {"num2", {KEY_KP2}}, {"num3", {KEY_KP3}}, {"num4", {KEY_KP4}},
-    {"num5", {KEY_KP5}}, {"num6", {KEY_KP6}}, {"num7", {KEY_KP7}}, {"num8", {KEY_KP8}}, {"num9", {KEY_KP9}},
-    {"f1", {KEY_F1}}, {"f2", {KEY_F2}}, {"f3", {KEY_F3}}, {"f4", {KEY_F4}}, {"f5", {KEY_F5}}, {"f6", {KEY_F6}},
-    {"f7", {KEY_F7}}, {"f8", {KEY_F8}}, {"f9", {KEY_F9}}, {"f10", {KEY_F10}}, {"f11", {KEY_F11}}, {"f12", {KEY_F12}},
-    {"f13", {KEY_F13}}, {"f14", {KEY_F14}}, {"f15", {KEY_F15}}, {"f16", {KEY_F16}}, {"f17", {KEY_F17}},
-    {"f18", {KEY_F18}}, {"f19", {KEY_F19}}, {"f20", {KEY_F20}}, {"f21", {KEY_F21}}, {"f22", {KEY_F22}},
-    {"f23", {KEY_F23}}, {"f24", {KEY_F24}}, {"mediaplaypause", {KEY_PLAYPAUSE}}, {"mediastop", {KEY_STOPCD}},
-    {"medianexttrack", {KEY_NEXTSONG}}, {"mediaprevioustrack", {KEY_PREVIOUSSONG}},
-};
-
-// Letters and digits in the order of their codes, row by row.
-static const struct {
-  int first;
-  const char *keys;
-} ROWS[] = {{KEY_1, "1234567890"}, {KEY_Q, "qwertyuiop"}, {KEY_A, "asdfghjkl"}, {KEY_Z, "zxcvbnm"}};
+static const int MODIFIERS[] = {KEY_LEFTCTRL,  KEY_LEFTSHIFT,  KEY_LEFTALT,  KEY_LEFTMETA,
+                                KEY_RIGHTCTRL, KEY_RIGHTSHIFT, KEY_RIGHTALT, KEY_RIGHTMETA};
 
 // For each key, the parts of the hotkey that it serves, a bit each.
 static unsigned char serves[KEY_CNT];
 static unsigned char all_parts;
 
-static void serve(int code, int part) {
-  if (code) serves[code] |= 1 << part;
+// The application's own table has a line for each name: X11's name, and the kernel's codes of the keys that it means.
+static FILE *open_names(void) {
+  char path[PATH_MAX] = {0};
+  if (readlink("/proc/self/exe", path, sizeof path - 1) < 0) return NULL;
+  return fopen(strcat(dirname(dirname(path)), "/keys.txt"), "r");
 }
 
-static const KeyName *find(const KeyName *names, size_t count, const char *name) {
-  for (size_t i = 0; i < count; i++) {
-    if (!strcasecmp(names[i].name, name)) return &names[i];
-  }
-  return NULL;
-}
-
-#define FIND(names, name) find(names, sizeof names / sizeof *names, name)
-
-static bool read_part(const char *name, int part) {
-  bool right = !strncasecmp(name, "right", 5) && name[5];
-  const KeyName *modifier = FIND(MODIFIERS, right ? name + 5 : name);
-  if (modifier) {
-    if (!right) serve(modifier->codes[0], part);
-    serve(modifier->codes[1], part);
+static bool read_part(FILE *names, const char *part, int number) {
+  char line[80], name[40];
+  int codes[2];
+  rewind(names);
+  while (fgets(line, sizeof line, names)) {
+    int count = sscanf(line, "%39s %*s %d %d", name, &codes[0], &codes[1]) - 1;
+    if (strcasecmp(name, part)) continue;
+    for (int i = 0; i < count; i++) serves[codes[i]] |= 1 << number;
     return true;
-  }
-  const KeyName *key = FIND(KEYS, name);
-  if (key) {
-    serve(key->codes[0], part);
-    serve(key->codes[1], part);
-    return true;
-  }
-  for (size_t row = 0; row < sizeof ROWS / sizeof *ROWS; row++) {
-    const char *place = name[1] ? NULL : strchr(ROWS[row].keys, tolower(name[0]));
-    if (place) {
-      serve(ROWS[row].first + (int)(place - ROWS[row].keys), part);
-      return true;
-    }
   }
   return false;
 }
@@ -139,12 +78,15 @@ static bool read_hotkey(char *hotkey) {
   }
   *end = 0;
 
-  int part = 0;
-  for (char *name = strtok(hotkey, "+"); name; name = strtok(NULL, "+"), part++) {
-    if (part == MOST_PARTS || !read_part(name, part)) return false;
-    all_parts |= 1 << part;
+  FILE *names = open_names();
+  if (!names) return false;
+  int number = 0;
+  for (char *part = strtok(hotkey, "+"); part; part = strtok(NULL, "+"), number++) {
+    if (number == MOST_PARTS || !read_part(names, part, number)) return false;
+    all_parts |= 1 << number;
   }
-  return part > 0;
+  fclose(names);
+  return number > 0;
 }
 
 // ------------------------------------------------------------------------------------------- the presses
@@ -163,7 +105,7 @@ static void say(const char *line) {
 static bool is_other_modifier(int code) {
   if (serves[code]) return false;
   for (size_t i = 0; i < sizeof MODIFIERS / sizeof *MODIFIERS; i++) {
-    if (MODIFIERS[i].codes[0] == code || MODIFIERS[i].codes[1] == code) return true;
+    if (MODIFIERS[i] == code) return true;
   }
   return false;
 }

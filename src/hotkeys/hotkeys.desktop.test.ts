@@ -79,6 +79,7 @@ test.each([
   ['ru', 'Control+Shift+K', ['37', '50', '45']],
   ['de', 'Control+Z', ['37', '52']],
   ['us', 'Control+num5', ['37', '84']],
+  ['us', 'Control+Plus', ['37', '21']],
   ['us -option ctrl:nocaps', 'Control+Shift+K', ['66', '50', '45']],
 ])('with the keyboard layout %s, %s starts and stops', async (layout, hotkey, places) => {
   const { desktop } = run;

@@ -49,6 +49,8 @@ export function serviceCases(open: (desktop: { hasKeyring: boolean }) => Promise
       ['F8', true],
       ['CmdOrCtrl + shift+K', true],
       ['Control+Super', true],
+      ['Control+Plus', true],
+      ['Control+Ü', false],
       ['Control', false],
       ['Nonsense', false],
       ['Alt+Tab', false],

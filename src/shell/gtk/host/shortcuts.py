@@ -25,6 +25,7 @@ PLACES = {
     **{f'KP_{digit}': [place] for digit, place in enumerate([90, 87, 88, 89, 83, 84, 85, 79, 80, 81])},
     'KP_Decimal': [91],
     'Return': [36, 104],
+    'plus': [21],
 }
 
 _display = None
