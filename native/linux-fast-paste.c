@@ -6,7 +6,8 @@
 //   linux-fast-paste --uinput [KEYS]           through a virtual keyboard of the kernel
 //   linux-fast-paste --portal …                not built in: exit code 5
 //   linux-fast-paste --media-play-pause
-//   linux-fast-paste --target                  sends nothing: prints the focused window's id, process id and class
+//   linux-fast-paste --target                  sends nothing: prints the focused window's id, process id, class, and
+//                                              the X server's time of what was last typed or clicked in it (0: unknown)
 //
 // KEYS: --terminal is Ctrl+Shift+V, --shift-insert is Shift+Insert, nothing is Ctrl+V.
 // Exit code 0: sent. Anything else: standard error says why.
@@ -100,6 +101,12 @@ static Window active_window(Display *display) {
   return property(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW);
 }
 
+// Some windows have another one at hand for this, so that programs that watch them aren't woken by each key.
+static unsigned long last_input(Display *display, Window window) {
+  Window teller = property(display, window, "_NET_WM_USER_TIME_WINDOW", XA_WINDOW);
+  return property(display, teller ? teller : window, "_NET_WM_USER_TIME", XA_CARDINAL);
+}
+
 static int print_target(void) {
   Display *display = XOpenDisplay(NULL);
   if (!display) return fail("No X server answers");
@@ -107,8 +114,8 @@ static int print_target(void) {
   if (window == None) return fail("No window has the focus");
   XClassHint hint = {0};
   XGetClassHint(display, window, &hint);
-  printf("%lu\n%lu\n%s\n", window, property(display, window, "_NET_WM_PID", XA_CARDINAL),
-         hint.res_class ? hint.res_class : "");
+  printf("%lu\n%lu\n%s\n%lu\n", window, property(display, window, "_NET_WM_PID", XA_CARDINAL),
+         hint.res_class ? hint.res_class : "", last_input(display, window));
   return 0;
 }
 

@@ -75,7 +75,7 @@ function createRooms(shell: Shell, settings: EnvironmentManager, rooms: Room[], 
   open(createSpeech(shell, ipcHandlers));
   const { windowManager, trayManager } = open(createWindows(shell, settings));
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
-  open(createOutput(shell, windowManager));
+  open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
   return { hotkeys };
 }

@@ -5,6 +5,7 @@ import type { WindowManager } from '../windows/windowManager.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import { DictationCommands } from './dictationCommands.ts';
 import { HotkeyCapture } from './hotkeyCapture.ts';
+import { isNativeListenerHotkey } from './hotkeyKinds.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 import { hotkeyRequests } from './hotkeyRequests.ts';
 import type { KeyListener } from './keyListener.ts';
@@ -44,6 +45,8 @@ export function createHotkeys(
   return {
     channels: hotkeyChannels,
     requests: hotkeyRequests({ ...world, wiring, capture }),
+    /** Whether the focused window, too, sees the hotkey being pressed. */
+    isSeenByWindows: () => isNativeListenerHotkey(hotkeyManager.getCurrentHotkey(), platform),
     /** The first hotkey that works, or null when none could be had. */
     ready,
     stop() {

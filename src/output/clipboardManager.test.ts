@@ -37,7 +37,7 @@ function machine({ programs, env = {} }: StandIns) {
   const helper = 'linux-fast-paste';
   const tools = new PasteTools(fullEnv, () => (helper in programs ? join(folder, helper) : undefined));
   const { calls, clipboard } = createFakeShell();
-  return { calls, clipboard, manager: new ClipboardManager(clipboard, fullEnv, tools) };
+  return { calls, clipboard, manager: new ClipboardManager(clipboard, { env: fullEnv, tools }) };
 }
 
 /** The calls that send something, without the questions asked before. */

@@ -3,14 +3,22 @@ import { debugLogger } from '../base/debugLogger.ts';
 import type { ShellClipboard, ShellPage } from '../shell/contract.ts';
 import { ClipboardContent, type SavedClipboard } from './clipboardContent.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
+import { DictationJoiner } from './dictationJoiner.ts';
 import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
-import { detectPasteTarget, type PasteTarget } from './pasteTarget.ts';
+import { detectPasteTarget, focusedXWindow, type PasteTarget } from './pasteTarget.ts';
 import { PasteTools } from './pasteTools.ts';
 import { untilPasted } from './untilPasted.ts';
 
 /** How long the text stays on the clipboard; where the desktop tells who reads it, from then on. */
 const RESTORE_DELAYS = { linux: 200, linux_kde_wayland: 600 };
+
+interface World {
+  env?: NodeJS.ProcessEnv;
+  tools?: PasteTools;
+  /** Whether the focused window, too, sees the dictation key being pressed. */
+  isHotkeySeen?: () => boolean;
+}
 
 /** Puts text into the application that has the focus, by way of the clipboard. */
 export class ClipboardManager {
@@ -18,14 +26,20 @@ export class ClipboardManager {
   readonly #tools: PasteTools;
   readonly #content: ClipboardContent;
   readonly #clipboard: ShellClipboard;
+  readonly #joiner: DictationJoiner;
   /** Settles when the last paste is done and the clipboard holds again what it held before. */
   #pasteQueue: Promise<unknown> = Promise.resolve();
 
-  constructor(clipboard: ShellClipboard, env: NodeJS.ProcessEnv = process.env, tools = new PasteTools(env)) {
+  constructor(
+    clipboard: ShellClipboard,
+    { env = process.env, tools = new PasteTools(env), isHotkeySeen = () => false }: World = {},
+  ) {
     this.#env = env;
     this.#tools = tools;
     this.#clipboard = clipboard;
     this.#content = new ClipboardContent(clipboard, tools, () => getLinuxSessionInfo(env), env);
+    const focusedWindow = () => focusedXWindow(getLinuxSessionInfo(env), tools, env);
+    this.#joiner = new DictationJoiner(focusedWindow, isHotkeySeen);
   }
 
   /** Looks the paste helper up, so that the first paste needn't. */
@@ -55,14 +69,17 @@ export class ClipboardManager {
     return paste.then(({ outcome }) => outcome);
   }
 
-  async #paste(text: string, { restoreClipboard = true }: PasteOptions, page?: ShellPage) {
+  async #paste(given: string, options: PasteOptions, page?: ShellPage) {
+    const { restoreClipboard = true, followsDictation = false } = options;
     const startedAt = performance.now();
     const session = getLinuxSessionInfo(this.#env);
-    // Asking the desktop for the target takes as long as the clipboard work, so both go on together.
+    // Asking the desktop for the target takes as long as saving the clipboard, so both go on together.
     const [target, clipboard] = await Promise.all([
       detectPasteTarget(session, this.#tools, this.#env),
-      this.#replaceClipboard(text, restoreClipboard, page),
+      restoreClipboard ? this.#content.save() : undefined,
     ]);
+    const text = followsDictation ? this.#joiner.join(given, target) : given;
+    await this.#content.writeText(text, page);
     const keystroke = chooseKeystroke(target, session);
     // A program that loses the primary selection also forgets what is marked in it, and the text would land beside
     // the marked words instead of in their place. So it is taken only where the key pastes from it.
@@ -97,12 +114,6 @@ export class ClipboardManager {
     return { outcome, putBack: this.#putBack(old, { text, target, delay }, page) };
   }
 
-  async #replaceClipboard(text: string, keepOld: boolean, page?: ShellPage) {
-    const old = keepOld ? await this.#content.save() : undefined;
-    await this.#content.writeText(text, page);
-    return old;
-  }
-
   async #replacePrimary(text: string, keepOld: boolean) {
     const old = keepOld ? await this.#content.readPrimary() : undefined;
     await this.#content.writePrimary(text);
@@ -117,6 +128,7 @@ export class ClipboardManager {
   ) {
     try {
       if (!(await untilPasted(this.#clipboard, text, target))) return;
+      await this.#joiner.remember(text, target);
       await pause(delay);
       if (clipboard) await this.#content.restore(clipboard, page);
       if (primary !== undefined) await this.#content.writePrimary(primary);

@@ -4,9 +4,13 @@ import { ClipboardManager } from './clipboardManager.ts';
 import { outputChannels } from './common/outputChannels.ts';
 import { pasteRequests } from './pasteRequests.ts';
 
+interface Hotkeys {
+  isSeenByWindows(): boolean;
+}
+
 /** Brings text into the application that has the focus. */
-export function createOutput({ clipboard }: Shell, windowManager: WindowManager) {
-  const clipboardManager = new ClipboardManager(clipboard);
+export function createOutput({ clipboard }: Shell, windowManager: WindowManager, hotkeys: Hotkeys) {
+  const clipboardManager = new ClipboardManager(clipboard, { isHotkeySeen: hotkeys.isSeenByWindows });
   return {
     channels: outputChannels,
     requests: pasteRequests(clipboardManager, () => windowManager.mainWindow),

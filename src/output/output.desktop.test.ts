@@ -15,7 +15,7 @@ shareStage(
   () => openTestShell({ 'index.html': '<textarea autofocus></textarea>' }),
   (opened) => {
     stage = opened;
-    clipboardManager = new ClipboardManager(stage.shell.clipboard, stage.desktop.env);
+    clipboardManager = new ClipboardManager(stage.shell.clipboard, { env: stage.desktop.env });
   },
 );
 beforeEach(() => stage.shell.clipboard.write({ text: COPIED }));
@@ -96,6 +96,18 @@ test.each(['a text editor', "a browser's text field"] as const)(
     await expectPasted(target, 'new ones');
   },
 );
+
+test('dictations that follow each other are parted by a blank, unless something was typed between them', async () => {
+  const editor = await stage.desktop.openEditor();
+  const dictate = (text: string) => clipboardManager.pasteText(text, { followsDictation: true });
+  await dictate('раз');
+  await dictate('два');
+  await expect.poll(editor.text).toBe('раз два');
+  await expect.poll(() => stage.shell.clipboard.readText()).toBe(COPIED);
+  await stage.desktop.keys.tap('Return');
+  await dictate('три');
+  await expectPasted(editor, 'раз два\nтри');
+});
 
 describe('a text arrives', () => {
   let editor: Editor;

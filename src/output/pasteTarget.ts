@@ -8,10 +8,16 @@ import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTools } from './pasteTools.ts';
 import { askTool } from './runTool.ts';
 
-/** What is known of the window that will get the paste. */
-export interface PasteTarget {
-  /** An X11 window id in decimal. */
+/** The X11 window that has the focus, as far as it is known. */
+export interface XWindow {
+  /** In decimal. */
   windowId?: string;
+  /** The X server's time of what was last typed or clicked in it; undefined where the window doesn't tell. */
+  lastInput?: string;
+}
+
+/** What is known of the window that will get the paste. */
+export interface PasteTarget extends XWindow {
   inTerminal: boolean;
   isKonsole: boolean;
   /** Terminals without Ctrl+Shift+V: only Shift+Insert pastes there. */
@@ -52,7 +58,7 @@ const TERMINAL_CLASSES = [
 const SHIFT_INSERT_TERMINALS = ['konsole', 'xterm', 'rxvt'];
 
 /** From the lower-case names that a window gives of itself: its class and its program. */
-export function classifyTarget(signals: string[]): Omit<PasteTarget, 'windowId'> {
+export function classifyTarget(signals: string[]): Omit<PasteTarget, keyof XWindow> {
   const has = (names: string[]) => signals.some((signal) => names.some((name) => signal.includes(name)));
   return {
     inTerminal: has(TERMINAL_CLASSES),
@@ -69,10 +75,8 @@ export async function detectPasteTarget(
   tools: PasteTools,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<PasteTarget> {
-  const ask: Ask = (command, ...args) => askTool(command, args, { limitMs: 1000, env });
-
-  const canAskX = !session.isWayland || session.xwaylandAvailable;
-  const { windowId, pid, xClass } = canAskX ? await askX(tools, ask) : {};
+  const ask = askIn(env);
+  const { pid, xClass, ...xWindow } = await focusedXWindow(session, tools, env);
   const program = await programName(pid);
   const windowClass =
     xClass ||
@@ -83,23 +87,27 @@ export async function detectPasteTarget(
   const signals = [windowClass, program].filter(
     (name) => typeof name === 'string' && name !== '',
   ) as string[];
-  return { windowId, ...classifyTarget(signals.map((name) => name.toLowerCase())) };
+  return { ...xWindow, ...classifyTarget(signals.map((name) => name.toLowerCase())) };
 }
 
 type Ask = (command: string, ...args: string[]) => Promise<string | undefined>;
-
-interface XWindow {
-  windowId?: string;
-  pid?: string;
-  xClass?: string;
-}
+const askIn =
+  (env: NodeJS.ProcessEnv): Ask =>
+  (command, ...args) =>
+    askTool(command, args, { limitMs: 1000, env });
 
 /** Our helper tells all at once; xdotool takes three runs, and the one of Debian 12 doesn't know classes. */
-async function askX(tools: PasteTools, ask: Ask): Promise<XWindow> {
+export async function focusedXWindow(
+  session: LinuxSessionInfo,
+  tools: PasteTools,
+  env: NodeJS.ProcessEnv,
+): Promise<XWindow & { pid?: string; xClass?: string }> {
+  if (session.isWayland && !session.xwaylandAvailable) return {};
+  const ask = askIn(env);
   const helper = tools.resolveLinuxFastPasteBinary();
   if (helper) {
-    const [windowId, pid, xClass] = (await ask(helper, '--target'))?.split('\n') ?? [];
-    return { windowId, pid, xClass };
+    const [windowId, pid, xClass, lastInput] = (await ask(helper, '--target'))?.split('\n') ?? [];
+    return { windowId, pid, xClass, lastInput: lastInput === '0' ? undefined : lastInput };
   }
   if (!tools.commandExists('xdotool')) return {};
   const id = await ask('xdotool', 'getactivewindow');
