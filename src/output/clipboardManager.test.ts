@@ -49,7 +49,7 @@ const sent = () =>
 const xterm = 'case "$1" in getactivewindow) echo 42;; getwindowclassname) echo XTerm;; *) exit 0;; esac';
 const editor = xterm.replace('XTerm', 'Mousepad');
 const kitty = xterm.replace('XTerm', 'kitty');
-const konsole = xterm.replace('XTerm', 'org.kde.konsole');
+const emacs = xterm.replace('XTerm', 'Emacs');
 const wayland = { XDG_SESSION_TYPE: 'wayland' };
 const sway = { ...wayland, SWAYSOCK: '/run/sway', DISPLAY: ':0' };
 const gnome = { ...wayland, XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', DISPLAY: ':0' };
@@ -76,10 +76,10 @@ describe('the way a paste takes', () => {
       'xtest',
     ],
     [
-      'Konsole is left to xdotool',
-      { programs: { xdotool: konsole, 'linux-fast-paste': '' } },
-      ['xdotool windowactivate --sync 42 key shift+Insert'],
-      'xdotool',
+      'so does Emacs',
+      { programs: { xdotool: emacs, 'linux-fast-paste': '' } },
+      ['linux-fast-paste --window 42 --shift-insert'],
+      'xtest',
     ],
     [
       'a Wayland window that tells nothing gets the key that works in terminals too',

@@ -130,7 +130,7 @@ export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
 async function pasteByHelper(paste: LinuxPaste): Promise<LinuxPasteMethod | undefined> {
   const { keystroke, session, target, tools, env } = paste;
   const helper = tools.resolveLinuxFastPasteBinary();
-  if (!helper || (target.isKonsole && !session.isWayland)) return undefined;
+  if (!helper) return undefined;
 
   const works = (...args: string[]) =>
     runTool(helper, [...args, ...keystroke.flag], {

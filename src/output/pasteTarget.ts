@@ -19,8 +19,7 @@ export interface XWindow {
 /** What is known of the window that will get the paste. */
 export interface PasteTarget extends XWindow {
   inTerminal: boolean;
-  isKonsole: boolean;
-  /** Terminals without Ctrl+Shift+V: only Shift+Insert pastes there. */
+  /** Only Shift+Insert pastes there. */
   needsShiftInsert: boolean;
   /** No window told its class or program. */
   isUnknown: boolean;
@@ -55,15 +54,14 @@ const TERMINAL_CLASSES = [
   'termius',
   'waveterm',
 ];
-const SHIFT_INSERT_TERMINALS = ['konsole', 'xterm', 'rxvt'];
+const SHIFT_INSERT_PROGRAMS = ['konsole', 'xterm', 'rxvt', 'emacs', 'gvim'];
 
 /** From the lower-case names that a window gives of itself: its class and its program. */
 export function classifyTarget(signals: string[]): Omit<PasteTarget, keyof XWindow> {
   const has = (names: string[]) => signals.some((signal) => names.some((name) => signal.includes(name)));
   return {
     inTerminal: has(TERMINAL_CLASSES),
-    isKonsole: has(['konsole']),
-    needsShiftInsert: has(SHIFT_INSERT_TERMINALS),
+    needsShiftInsert: has(SHIFT_INSERT_PROGRAMS),
     isUnknown: signals.length === 0,
     readings: has(['chrom']) ? 2 : 1, // this browser looks at the text itself before its page hears of the key
   };
