@@ -1,29 +1,43 @@
-import { readFileSync } from 'node:fs';
 import { setTimeout } from 'node:timers/promises';
 import { openCapsules } from '../test/capsule/openCapsules.ts';
+import { median } from './tools/median.ts';
+import { processorTimeOf } from './tools/processes.ts';
 
 const RUNS = 7;
 const SECONDS = 2;
 const PLACE = { x: 20, y: 20 };
 
-/** What a visible capsule costs, and how soon it is there. */
+/** What a visible capsule costs, how smoothly it moves, and how soon it is there. */
 export default async function capsule() {
   const stage = await openCapsules({ width: 400, height: 300 });
   const { run } = await stage.open(PLACE.x, PLACE.y, '#ffffff');
 
-  /** Milliseconds of processor time a second, of all processes of this desktop. */
-  const measure = async () => {
-    const before = processorTime(stage.processes(''));
-    await setTimeout(SECONDS * 1000);
-    return (processorTime(stage.processes('')) - before) / SECONDS;
-  };
+  /** Where the wave and the dots are. */
+  const look = () => [40, 50, 60, 70].map((y) => stage.desktop.pixel(PLACE.x + 84, PLACE.y + y)).join();
   const isShown = () => stage.desktop.pixel(PLACE.x + 84, PLACE.y + 34) !== '#ffffff';
+
+  /** A second's processor time in milliseconds, of all processes of this desktop, and its pictures. */
+  const measure = async () => {
+    const before = processorTimeOf(stage.processes(''));
+    const end = performance.now() + SECONDS * 1000;
+    let pictures = 0;
+    for (let last = look(); performance.now() < end; await setTimeout(2)) {
+      if (look() === last) continue;
+      last = look();
+      pictures++;
+    }
+    const processor = processorTimeOf(stage.processes('')) - before;
+    return { processor: processor / SECONDS, pictures: pictures / SECONDS };
+  };
   while (isShown()) await setTimeout(10); // the white page isn't there yet
 
-  const costs: Record<'nothing' | 'listening' | 'thinking', number[]> = {
-    nothing: [],
-    listening: [],
-    thinking: [],
+  const states = { nothing: [], listening: [], thinking: [] } as Record<
+    string,
+    { processor: number; pictures: number }[]
+  >;
+  const note = async (state: string) => {
+    await setTimeout(500);
+    states[state]?.push(await measure());
   };
   const delays: number[] = [];
   let idleFrames = 0;
@@ -32,35 +46,30 @@ export default async function capsule() {
     await run('show', { phase: 'listening', audioLevel: 0.3 });
     while (!isShown()) await setTimeout(1);
     delays.push(performance.now() - start);
-    await setTimeout(500);
-    costs.listening.push(await measure());
+    await note('listening');
     await run('show', { phase: 'transcribing' });
-    await setTimeout(500);
-    costs.thinking.push(await measure());
+    await note('thinking');
     await run('hide');
     await setTimeout(500);
     const frames = await run('countFrames');
-    costs.nothing.push(await measure());
+    await note('nothing');
     idleFrames += (await run('countFrames')) - frames;
   }
   await stage.close();
 
+  const typical = (state: string, what: 'processor' | 'pictures') =>
+    median((states[state] ?? []).map((measured) => measured[what]));
   const [firstDelay = 0, ...laterDelays] = delays;
-  const rest = median(costs.nothing);
-  const note = 'of all processes; without a graphics card the processor draws';
   return [
-    {
-      name: 'capsule listening: processor time a second',
-      value: median(costs.listening) - rest,
-      unit: 'ms',
-      note,
-    },
-    {
-      name: 'capsule thinking: processor time a second',
-      value: median(costs.thinking) - rest,
-      unit: 'ms',
-      note,
-    },
+    ...['listening', 'thinking'].flatMap((state) => [
+      {
+        name: `capsule ${state}: processor time a second`,
+        value: typical(state, 'processor') - typical('nothing', 'processor'),
+        unit: 'ms',
+        note: 'of all processes; without a graphics card the processor draws',
+      },
+      { name: `capsule ${state}: pictures a second`, value: typical(state, 'pictures'), unit: '' },
+    ]),
     { name: 'frames drawn while no capsule is shown', value: idleFrames, unit: '' },
     {
       name: 'capsule asked for to capsule seen',
@@ -70,17 +79,3 @@ export default async function capsule() {
     },
   ];
 }
-
-function processorTime(processes: number[]): number {
-  const ticks = processes.map((id) => {
-    try {
-      const fields = readFileSync(`/proc/${id}/stat`, 'utf8').replace(/.*\) /, '').split(' ');
-      return Number(fields[11]) + Number(fields[12]);
-    } catch {
-      return 0; // it has ended meanwhile
-    }
-  });
-  return ticks.reduce((sum, ticks) => sum + ticks, 0) * 10;
-}
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;

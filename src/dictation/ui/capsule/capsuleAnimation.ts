@@ -14,12 +14,12 @@ export interface CapsuleLook {
 
 const LONGEST_STEP = 0.1;
 /**
- * Between two drawings, in milliseconds: every second frame of most displays. Little moves meanwhile, and where
- * there is no graphics card, each frame takes several milliseconds of the processor from the recognition.
+ * Milliseconds for one drawing. Where it takes longer, as on a small or busy machine without a graphics card, every
+ * second frame must do, or drawing would take the processor from the recognition.
  */
+const SLOW = 3;
+/** Between two such drawings, in milliseconds: every second frame of most displays. */
 const PAUSE = 25;
-/** How far the wave or the dots must have formed for that: the eye follows a change of shape frame by frame. */
-const FORMED = 0.99;
 const SETTLING_FRAMES = 120;
 
 export const SILENT_BANDS: Bands = { low: 0, mid: 0, high: 0 };
@@ -37,6 +37,8 @@ export class CapsuleAnimation {
   readonly #isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
   #pendingFrame = 0;
   #lastTime = 0;
+  /** What a drawing took of late, in milliseconds. */
+  #drawingTime = 0;
 
   constructor(canvas: HTMLCanvasElement, look: { readonly current: CapsuleLook }) {
     this.#look = look;
@@ -69,8 +71,7 @@ export class CapsuleAnimation {
   }
 
   readonly #onFrame = (time: number): void => {
-    const isForming = this.#motion.surface.sharedResolved < FORMED;
-    if (isForming || time - this.#lastTime >= PAUSE) this.#advance(time);
+    if (this.#drawingTime < SLOW || time - this.#lastTime >= PAUSE) this.#advance(time);
     this.#pendingFrame = this.#renderer.error ? 0 : requestAnimationFrame(this.#onFrame);
   };
 
@@ -80,7 +81,9 @@ export class CapsuleAnimation {
     this.#lastTime = time;
     const bands = this.#motion.state === 'listening' ? levelToBands(audioLevel) : SILENT_BANDS;
     this.#motion.tick(seconds, bands);
+    const start = performance.now();
     this.#draw(bands, seconds);
+    this.#drawingTime += (performance.now() - start - this.#drawingTime) / 10;
   }
 
   #draw(bands: Bands, seconds: number): void {
