@@ -105,7 +105,12 @@ export class Desktop implements AsyncDisposable {
     this.#screenDisplay = `:${await this.#serve('Xvfb', screen)}`;
     this.env.DISPLAY = this.#screenDisplay;
     const address = `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`;
-    const bus = await this.#serve('dbus-daemon', [`--config-file=${beside('bus.conf')}`, '--nofork', '--print-address', address]);
+    const bus = await this.#serve('dbus-daemon', [
+      `--config-file=${beside('bus.conf')}`,
+      '--nofork',
+      '--print-address',
+      address,
+    ]);
     this.env.DBUS_SESSION_BUS_ADDRESS = bus;
     if (this.#isWayland) return this.#openSway();
     const windowManager = this.#serve('xfwm4', ['--compositor=on', '--vblank=off']);
