@@ -256,6 +256,12 @@ test('a hotkey that can’t be heard says what to do, once', async () => {
     { title: "The hotkey doesn't work yet", body: expect.stringContaining('usermod -aG input') },
   ]);
   expect(shell.callsTo('page.send')).toContainEqual(['linux-ptt-permission-denied']);
+  const sender = { window: settingsWindow, address: '' };
+  const saidInWindow = () => hotkeys.requests.getHotkeyStatus(sender);
+  expect(saidInWindow()).toEqual({ problem: 'hotkey.listener.noPermission' });
+  keyboard.emit('ready', false);
+  expect(saidInWindow()).toEqual({ hotkey: 'F8' });
+  expect(shell.callsTo('page.send')).toContainEqual(['hotkey-status', { hotkey: 'F8' }]);
 });
 
 test('on Windows the dictation page hears why holding the hotkey does nothing', async () => {

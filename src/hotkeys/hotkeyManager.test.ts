@@ -49,7 +49,9 @@ test.each([
   expect(held()).toEqual([registered]);
   expect(manager.getCurrentHotkey()).toBe(registered);
   expect(saved).toEqual(written);
-  expect(news()).toContainEqual(['dictation-key-active', registered]);
+  // Otherwise the windows keep the key that the person chose.
+  const isNew = registered === written[0];
+  expect(news().some(([channel]) => channel === 'dictation-key-active')).toBe(isNew);
   shell.press(registered);
   expect(toggle).toHaveBeenCalledOnce();
 });

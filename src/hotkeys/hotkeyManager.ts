@@ -136,10 +136,11 @@ export class HotkeyManager extends EventEmitter<{
   async #loadSavedHotkeyOrDefault(panel: ShellWindow, callback: () => void): Promise<void> {
     const setUp = (hotkey: string) => this.#slots.setupShortcuts('dictation', hotkey, callback);
 
-    const saved = this.#settings.getDictationKey().trim() || (await this.#adoptHotkeyOfPage(panel));
+    const ownKey = this.#settings.getDictationKey().trim();
+    const saved = ownKey || (await this.#adoptHotkeyOfPage(panel));
     if (saved) {
       const result = await setUp(saved);
-      if (result.success) return this.#notifyActiveHotkey(saved);
+      if (result.success) return ownKey ? undefined : this.#notifyActiveHotkey(saved);
       this.#notifyHotkeyFailure(saved, result);
     }
 
@@ -147,7 +148,7 @@ export class HotkeyManager extends EventEmitter<{
     const result = await setUp(preferred);
     if (result.success) {
       if (preferred === 'GLOBE') this.#settings.saveDictationKey(preferred);
-      return this.#notifyActiveHotkey(preferred);
+      return;
     }
 
     for (const fallback of FALLBACK_HOTKEYS) {

@@ -4,7 +4,7 @@ import { i18nMain } from '../base/i18nMain.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
-import { hotkeyChannels } from './common/hotkeyChannels.ts';
+import { type HotkeyProblem, type HotkeyStatus, hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import { isModifierOnlyHotkey, isRightSideModifier, needsNativeListener } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
@@ -17,7 +17,7 @@ const LONGEST_DELAY_MS = 60_000;
 const SHORT_DELAY_MS = 1000;
 
 interface World {
-  shell: Pick<Shell, 'notify'>;
+  shell: Pick<Shell, 'notify' | 'windows'>;
   panel: Pick<DictationPanel, 'window'>;
   settings: Pick<EnvironmentManager, 'getActivationMode'>;
   hotkeyManager: HotkeyManager;
@@ -28,7 +28,10 @@ interface World {
 
 /** Lets the key listener serve the dictation hotkey whenever the desktop's own shortcut isn't enough. */
 export class KeyListenerWiring {
+  /** What the windows say of the hotkey; null until it is known. */
+  status: HotkeyStatus | null = null;
   readonly #world: World;
+  #isHotkeyKnown = false;
   #startedAt = 0;
   #nextDelay = FIRST_DELAY_MS;
   /** Set from the end of one that failed until the next one listens. */
@@ -50,7 +53,7 @@ export class KeyListenerWiring {
     });
 
     listener.on('ready', (isDown) => {
-      void hotkeyManager.hold(true);
+      this.#takeKey();
       if (!this.#restart || settings.getActivationMode() === 'tap') return;
       this.#restart = undefined;
       // The one before it could not see this press to its end, or not at all.
@@ -60,9 +63,8 @@ export class KeyListenerWiring {
 
     listener.on('permission-denied', () => {
       sendEvent(panel.window ?? undefined, hotkeyChannels.onLinuxPttPermissionDenied);
-      this.#leaveKeyToOthers(i18nMain.t('hotkey.listener.noPermission'));
+      this.#leaveKeyToOthers('hotkey.listener.noPermission');
     });
-    const unavailable = () => i18nMain.t('windows.pttUnavailable');
     const tellPage = (reason: 'error' | 'binary_not_found', message: string) => {
       debugLogger.warn('No key listener', { reason, message }, 'hotkey');
       if (platform !== 'win32') return;
@@ -72,22 +74,25 @@ export class KeyListenerWiring {
     listener.on('error', ({ message }) => {
       tellPage('error', message);
       if (performance.now() - this.#startedAt > LONGEST_DELAY_MS) this.#nextDelay = FIRST_DELAY_MS;
-      if (this.#nextDelay > SHORT_DELAY_MS) this.#leaveKeyToOthers(unavailable());
+      if (this.#nextDelay > SHORT_DELAY_MS) this.#leaveKeyToOthers('windows.pttUnavailable');
       this.#restart = setTimeout(() => this.#listen(), this.#nextDelay);
       this.#nextDelay = Math.min(this.#nextDelay * 2, LONGEST_DELAY_MS);
     });
     listener.on('unavailable', () => {
-      tellPage('binary_not_found', unavailable());
-      this.#leaveKeyToOthers(unavailable());
+      tellPage('binary_not_found', i18nMain.t('windows.pttUnavailable'));
+      this.#leaveKeyToOthers('windows.pttUnavailable');
     });
 
-    hotkeyManager.on('hotkey-changed', () => this.follow());
+    hotkeyManager.on('hotkey-changed', () => {
+      this.#isHotkeyKnown = true;
+      this.follow();
+    });
   }
 
   /** After every change of hotkey or mode. A press that the listener can't see to its end is ended. */
   follow(): void {
     const { hotkeyManager, settings, listener, commands } = this.#world;
-    if (commands.isListeningMode) return;
+    if (commands.isListeningMode || !this.#isHotkeyKnown) return;
     const isHeard = listener.serves(hotkeyManager.getCurrentHotkey());
     if (settings.getActivationMode() === 'tap' || !isHeard) commands.pushToTalk.release();
     this.#listen();
@@ -102,7 +107,7 @@ export class KeyListenerWiring {
       listener.start(hotkey);
     } else {
       listener.stop();
-      void hotkeyManager.hold(true);
+      this.#takeKey();
     }
   }
 
@@ -111,12 +116,26 @@ export class KeyListenerWiring {
     this.#world.listener.stop();
   }
 
-  /** While nobody hears how long it is held. It must say why it does nothing, but not at every change. */
-  #leaveKeyToOthers(body: string): void {
+  #takeKey(): void {
+    const { hotkeyManager } = this.#world;
+    const hotkey = hotkeyManager.getCurrentHotkey();
+    void hotkeyManager.hold(true);
+    if (hotkey) this.#tellWindows({ hotkey });
+  }
+
+  /** While nobody hears how long it is held. */
+  #leaveKeyToOthers(problem: HotkeyProblem): void {
     this.#world.commands.pushToTalk.release();
     void this.#world.hotkeyManager.hold(false);
+    this.#tellWindows({ problem });
     if (this.#hasToldWhyItFails) return;
     this.#hasToldWhyItFails = true;
-    void this.#world.shell.notify({ title: i18nMain.t('hotkey.listener.title'), body });
+    void this.#world.shell.notify({ title: i18nMain.t('hotkey.listener.title'), body: i18nMain.t(problem) });
+  }
+
+  #tellWindows(status: HotkeyStatus): void {
+    this.status = status;
+    for (const window of this.#world.shell.windows.all())
+      sendEvent(window, hotkeyChannels.onHotkeyStatus, status);
   }
 }

@@ -46,6 +46,10 @@ export interface HotkeyModeInfo {
   supportsPushToTalk: boolean;
 }
 
+/** Why no key works, by the name of the text that says so. */
+export type HotkeyProblem = 'hotkey.listener.noPermission' | 'windows.pttUnavailable';
+export type HotkeyStatus = { hotkey: string } | { problem: HotkeyProblem };
+
 export const hotkeyChannels = {
   /** Registers another dictation hotkey and saves it; after a refusal the old one still works. */
   updateHotkey: request<(hotkey: string) => HotkeyUpdateResult>('update-hotkey', 1),
@@ -60,6 +64,9 @@ export const hotkeyChannels = {
   getHotkeyModeInfo: request<() => HotkeyModeInfo>('get-hotkey-mode-info'),
   /** The hotkey that works now; the saved one may be held by another program. */
   getActiveDictationKey: request<() => string | null>('get-active-dictation-key'),
+  /** Null until it is known. */
+  getHotkeyStatus: request<() => HotkeyStatus | null>('get-hotkey-status'),
+  onHotkeyStatus: event<HotkeyStatus>('hotkey-status'),
   getEffectiveDefaultHotkey: request<() => string | null>('get-effective-default-hotkey'),
   isFnHotkeyAvailable: request<() => boolean>('is-fn-hotkey-available'),
 

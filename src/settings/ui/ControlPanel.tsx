@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import logo from '../../../resources/icons/icon.svg';
 import { getCachedPlatform } from '../../base/ui/platform.ts';
+import { useHotkeyStatus } from '../../hotkeys/ui/useHotkeyStatus.ts';
 import { Spinner } from '../../kit/ui/Spinner.tsx';
 import { useZovududeAppleSkin } from '../../kit/ui/useZovududeAppleSkin.ts';
 import { isCorvenaModelReady } from '../../speech/common/corvenaSidecarStatus.ts';
@@ -48,7 +49,6 @@ function WindowControls() {
 /** With the one thing to know, until there are settings to show. */
 function EngineStatus() {
   const { t } = useTranslation();
-  const { dictationKey, activationMode } = useSettings();
   const { status, restart, isRestarting } = useCorvenaSidecarStatus();
   if (!status) return <p className="engine-status" />;
   if (isCorvenaModelReady(status)) {
@@ -58,11 +58,7 @@ function EngineStatus() {
           <Check className="engine-ready" size={20} />
           {t('controlPanel.engine.ready')}
         </p>
-        {dictationKey && (
-          <p className="how-to-dictate">
-            {t(`controlPanel.howToDictate.${activationMode}`, { hotkey: dictationKey })}
-          </p>
-        )}
+        <HowToDictate />
       </>
     );
   }
@@ -83,6 +79,18 @@ function EngineStatus() {
       {status.modelStage === 'downloading'
         ? t('controlPanel.engine.downloading', { progress: status.modelProgress ?? 0 })
         : t('controlPanel.engine.preparing')}
+    </p>
+  );
+}
+
+function HowToDictate() {
+  const { t } = useTranslation();
+  const { activationMode } = useSettings();
+  const status = useHotkeyStatus();
+  if (!status) return null;
+  return (
+    <p className="how-to-dictate">
+      {'problem' in status ? t(status.problem) : t(`controlPanel.howToDictate.${activationMode}`, status)}
     </p>
   );
 }
