@@ -6,6 +6,9 @@ const modules = import.meta.glob<Record<string, Table>>('../src/*/common/*Channe
 /** What all rooms let pages ask, for a test that answers real pages itself. */
 export const bridgeTable: Table = Object.assign({}, ...Object.values(modules).flatMap(Object.values));
 
+/** Every page asks for it when it opens. */
+const usual: Record<string, unknown> = { takeUnfinishedRecordings: [] };
+
 /**
  * The bridge of a page under test, which has every member. An answer may be a value, an error to fail with, or the
  * member itself; what has none answers nothing.
@@ -14,7 +17,7 @@ export function stubBridge(answers: Record<string, unknown> = {}) {
   const calls: [member: string, ...args: unknown[]][] = [];
   const listeners: Record<string, (payload?: unknown) => void> = {};
   const get = (_: object, member: string) => {
-    const answer = answers[member];
+    const answer = answers[member] ?? usual[member];
     if (typeof answer === 'function') return answer;
     if (member.startsWith('on')) {
       return (listener: (payload?: unknown) => void) => {

@@ -3,6 +3,7 @@ import { type Capture, type CaptureCallbacks, startCapture } from './capture.ts'
 import { findBuiltInMicrophone, Microphone } from './microphone.ts';
 import { type DictationResult, processAudio } from './processAudio.ts';
 import { type RecordingError, toMicrophoneError } from './recordingErrors.ts';
+import { usesBuiltInEngine } from './transcribe.ts';
 
 /** Whom a dictation belongs to. Each has its own, so an answer that comes late disturbs no other. */
 export interface DictationOwner {
@@ -31,6 +32,7 @@ const idle: Stage = { kind: 'idle' };
 
 /** A recording that is being turned into text; the result is there once that is done. */
 interface Transcription {
+  capture: Capture;
   owner: DictationOwner;
   result?: DictationResult;
 }
@@ -65,7 +67,7 @@ export class AudioManager {
     try {
       const microphone = await this.#microphone.open(getSettings(), () => !start.isStopWanted);
       if (!microphone) return false;
-      const capture = await startCapture(microphone, this.#callbacks);
+      const capture = await startCapture(microphone, usesBuiltInEngine(getSettings()), this.#callbacks);
       if (start.isStopWanted) {
         capture.discard();
         return false;
@@ -85,7 +87,8 @@ export class AudioManager {
     const stage = this.#stage;
     if (stage.kind === 'starting') stage.isStopWanted = true;
     if (stage.kind !== 'recording') return false;
-    void this.#transcribe(stage.capture, stage.owner);
+    this.#stage = idle;
+    void this.transcribe(stage.capture, stage.owner);
     return true;
   }
 
@@ -103,7 +106,10 @@ export class AudioManager {
     const cancelled = this.#transcriptions;
     this.#transcriptions = [];
     this.#report();
-    for (const { owner } of cancelled) owner.onCancelled();
+    for (const { capture, owner } of cancelled) {
+      capture.discard();
+      owner.onCancelled();
+    }
     return cancelled.length > 0;
   }
 
@@ -112,10 +118,11 @@ export class AudioManager {
     this.cancelProcessing();
   }
 
-  async #transcribe(capture: Capture, owner: DictationOwner): Promise<void> {
-    const transcription: Transcription = { owner };
+  /** Also for what was recorded elsewhere. */
+  async transcribe(capture: Capture, owner: DictationOwner): Promise<void> {
+    const transcription: Transcription = { capture, owner };
     this.#transcriptions.push(transcription);
-    this.#enter(idle);
+    this.#report();
     transcription.result = await processAudio(capture, getSettings());
     this.#deliver();
   }
@@ -125,6 +132,7 @@ export class AudioManager {
     for (let next = this.#transcriptions[0]; next?.result; next = this.#transcriptions[0]) {
       this.#transcriptions.shift();
       next.owner.onTranscriptionComplete(next.result);
+      next.capture.discard();
     }
     this.#report(); // last: a text is on its way to the focused application before the capsule goes
   }

@@ -1,11 +1,14 @@
+import type { UnfinishedRecording } from '../../speech/common/speechChannels.ts';
 import { type MeterReading, readMeter } from './audioLevel.ts';
 import blockRecorder from './blockRecorder.ts?worker&url';
 import { stopTracks, watchMicrophone } from './microphone.ts';
 import { createLocalSpeechGateState, recordLocalSpeechWindow, type SpeechGateState } from './speechGate.ts';
-import { WavWriter } from './wavWriter.ts';
+import { createWav, WAV_BYTES_PER_MS, WavWriter } from './wavWriter.ts';
 
 /** Closing a microphone holds up the page for 50 ms, in which no text could arrive. Most have by then. */
 const CLOSE_AFTER_MS = 250;
+/** A quarter of a second: as much is lost with a page that dies. */
+const BLOCKS_HANDED_ON_AT_ONCE = 5;
 
 /** What a microphone heard from start to stop. */
 export interface Recording {
@@ -14,9 +17,10 @@ export interface Recording {
   speech: SpeechGateState;
 }
 
-/** A running recording. Either way of ending it lets go of the microphone. */
 export interface Capture {
+  /** Lets go of the microphone. */
   stop(): Promise<Recording>;
+  /** The end of every capture, stopped or not: nobody needs anything of it any more. */
   discard(): void;
 }
 
@@ -26,17 +30,26 @@ export interface CaptureCallbacks {
   onMicrophoneGone(): void;
 }
 
+/**
+ * Records. What `isHandedOn` also reaches the main process while it is being said: there the engine begins with it, and
+ * there it outlives this page.
+ */
 export async function startCapture(
   microphone: MediaStream,
+  isHandedOn: boolean,
   { onAudioLevel, onMicrophoneGone }: CaptureCallbacks,
 ): Promise<Capture> {
+  const id = crypto.randomUUID();
   let graph: AudioContext | undefined;
   let recorder: AudioWorkletNode | undefined;
   let source: AudioNode | undefined;
   const lastBlock = Promise.withResolvers<void>();
   const unwatch = watchMicrophone(microphone, onMicrophoneGone);
+  let isOpen = true;
 
-  function discard() {
+  function close() {
+    if (!isOpen) return;
+    isOpen = false;
     unwatch();
     // What still runs, is connected or listens would keep its memory for good, also in a closed graph.
     recorder?.port.postMessage('end');
@@ -47,6 +60,11 @@ export async function startCapture(
       stopTracks(microphone);
       graph?.close().catch(() => {});
     }, CLOSE_AFTER_MS);
+  }
+  function discard() {
+    if (recorder) recorder.port.onmessage = null;
+    close();
+    if (isHandedOn) globalThis.bridge.notifyRecordingOver(id);
   }
 
   try {
@@ -59,11 +77,15 @@ export async function startCapture(
     // It leads nowhere: on the way to the speakers WebKit would drop parts of the recording.
     recorder = new AudioWorkletNode(graph, 'block-recorder');
     recorder.port.onmessage = ({ data: block }: MessageEvent<Float32Array | null>) => {
-      if (!block) return lastBlock.resolve();
-      wav.add(block);
-      const reading = readMeter(block);
-      recordLocalSpeechWindow(speech, reading);
-      onAudioLevel(reading);
+      if (block) {
+        wav.add(block);
+        const reading = readMeter(block);
+        recordLocalSpeechWindow(speech, reading);
+        onAudioLevel(reading);
+      }
+      if (isHandedOn && (!block || speech.windowCount % BLOCKS_HANDED_ON_AT_ONCE === 0))
+        globalThis.bridge.notifyRecordedSamples(id, wav.takeNew());
+      if (!block) lastBlock.resolve();
     };
     source.connect(recorder);
 
@@ -72,7 +94,7 @@ export async function startCapture(
       discard,
       async stop() {
         const durationMs = Math.round(performance.now() - startedAt);
-        discard();
+        close();
         // A page that was busy hears of the key's release before it gets the last words.
         await lastBlock.promise;
         return { wav: wav.finish(), durationMs, speech };
@@ -83,3 +105,13 @@ export async function startCapture(
     throw error;
   }
 }
+
+/** What a page that died had recorded. Whether it holds speech, the engine will find out. */
+export const resumeCapture = ({ id, samples }: UnfinishedRecording): Capture => ({
+  stop: async () => ({
+    wav: createWav([new Int16Array(samples.buffer)]),
+    durationMs: samples.length / WAV_BYTES_PER_MS,
+    speech: createLocalSpeechGateState(),
+  }),
+  discard: () => globalThis.bridge.notifyRecordingOver(id),
+});

@@ -34,6 +34,7 @@ const answers: Record<string, (...args: never[]) => unknown> = {
     const { text } = await engine.transcribeAudioBuffer(audio);
     return { success: true, text };
   },
+  'take-unfinished-recordings': () => [],
   'register-cancel-hotkey': () => {
     isRecording = true;
   },

@@ -17,7 +17,7 @@ import {
   type TextResult,
 } from './sessionTelemetry.ts';
 
-export type ActivationMode = 'toggle' | 'hold';
+export type ActivationMode = 'toggle' | 'hold' | 'unknown';
 
 /** One dictation, from its start to its text in the focused application, and what the statistics hear of it. */
 export class DictationSession implements DictationOwner {

@@ -8,14 +8,13 @@ import {
   isBuiltInCorvenaEndpoint,
   resolveCorvenaTranscriptionUrl,
 } from '../../speech/common/corvenaEndpoints.ts';
+import { WAV_BYTES_PER_MS } from './wavWriter.ts';
 
 const FILE_NAME = 'audio.wav';
 const CONTENT_TYPE = 'audio/wav';
 
-const BYTES_PER_MS = 32;
-
 /** Twice as long as was spoken and half a minute more, for a slow server on a slow line. */
-const getLongestWaitMs = (wav: Uint8Array) => 30_000 + 2 * Math.round(wav.length / BYTES_PER_MS);
+const getLongestWaitMs = (wav: Uint8Array) => 30_000 + 2 * Math.round(wav.length / WAV_BYTES_PER_MS);
 
 export type TranscriptionSettings = Pick<
   SettingValues,
@@ -28,14 +27,19 @@ export class TranscriptionError extends Error {
   messageKey?: ParseKeys;
 }
 
+type Addresses = Pick<TranscriptionSettings, 'corvenaBaseUrl' | 'remoteTranscriptionUrl'>;
+
+/** Until somebody chooses, as before the engine has first told its address, no recording leaves the machine. */
+const getBaseAddress = ({ corvenaBaseUrl, remoteTranscriptionUrl }: Addresses): string =>
+  remoteTranscriptionUrl.trim() ||
+  (corvenaBaseUrl === DEFAULT_API_BASE ? BUILT_IN_CORVENA_API_BASE : corvenaBaseUrl);
+
+export const usesBuiltInEngine = (settings: Addresses): boolean =>
+  isBuiltInCorvenaEndpoint(getBaseAddress(settings));
+
 /** Where recordings go: to an address, or to the engine inside this application. */
-export function getTranscriptionEndpoint({
-  corvenaBaseUrl,
-  remoteTranscriptionUrl,
-}: Pick<TranscriptionSettings, 'corvenaBaseUrl' | 'remoteTranscriptionUrl'>): string {
-  // Until somebody chooses, as before the engine has first told its address, no recording leaves the machine.
-  const own = corvenaBaseUrl === DEFAULT_API_BASE ? BUILT_IN_CORVENA_API_BASE : corvenaBaseUrl;
-  const endpoint = resolveCorvenaTranscriptionUrl(remoteTranscriptionUrl.trim() || own);
+export function getTranscriptionEndpoint(settings: Addresses): string {
+  const endpoint = resolveCorvenaTranscriptionUrl(getBaseAddress(settings));
   if (!isBuiltInCorvenaEndpoint(endpoint) && !isSecureEndpoint(endpoint)) {
     throw new TranscriptionError(`Insecure Corvena transcription endpoint: ${endpoint}`);
   }

@@ -3,8 +3,10 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubBridge } from '../../../test/bridge.ts';
 import { useSettingsStore } from '../../settings/ui/settingsStore.ts';
+import type { UnfinishedRecording } from '../../speech/common/speechChannels.ts';
 import type { Notice } from './recordingErrors.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
+import { WavWriter } from './wavWriter.ts';
 
 /** A microphone and an audio graph that hear what a test says. */
 const sound = {
@@ -27,16 +29,16 @@ class FakeGraph {
 }
 class FakeRecorder {
   port = {
-    onmessage: (_: { data: Float32Array | null }) => {},
+    onmessage: null as ((_: { data: Float32Array | null }) => void) | null,
     postMessage: () => {
       sound.deliver(800);
-      this.port.onmessage({ data: null });
+      this.port.onmessage?.({ data: null });
     },
     close() {},
   };
   constructor() {
     sound.deliver = (frames = 1600) =>
-      this.port.onmessage({ data: new Float32Array(frames).fill(sound.loudness) });
+      this.port.onmessage?.({ data: new Float32Array(frames).fill(sound.loudness) });
   }
 }
 
@@ -80,6 +82,9 @@ const bridge = {
   trackTelemetryEvent: async (name: string, properties: Record<string, unknown>) => {
     events.push({ name, properties });
   },
+  notifyRecordedSamples: vi.fn((_id: string, _samples: Uint8Array) => {}),
+  notifyRecordingOver: vi.fn((_id: string) => {}),
+  takeUnfinishedRecordings: vi.fn(async (): Promise<UnfinishedRecording[]> => []),
   pasteText: vi.fn(async (_: string) => ({ inserted: true, fallback: false })),
   saveTranscription: vi.fn(async (text: string) => ({ id: text.length })),
   saveTranscriptionAudio: vi.fn(async () => {}),
@@ -367,9 +372,10 @@ test('a recording that can not be written ends all the same', async () => {
   const view = open();
   await tell('toggle');
   await speak(500);
-  vi.stubGlobal('Uint8Array', undefined);
+  vi.spyOn(WavWriter.prototype, 'finish').mockImplementationOnce(() => {
+    throw new RangeError('out of memory');
+  });
   await tell('toggle');
-  vi.unstubAllGlobals();
   expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
   expect(endings()).toMatchObject([{ outcome: 'transcription_failed' }]);
 });
@@ -382,6 +388,60 @@ test('a text that could not be inserted ends as such', async () => {
   await wait();
   expect(endings()).toMatchObject([{ outcome: 'output_failed', output_status: 'failed', success: false }]);
   expect(notices).toMatchObject([{ title: 'Ошибка вставки из буфера обмена', variant: 'destructive' }]);
+});
+
+/** What the main process has of each recording, and whether it may forget it. */
+function handedOn() {
+  const ended = new Set(bridge.notifyRecordingOver.mock.calls.flat());
+  const recordings = Map.groupBy(bridge.notifyRecordedSamples.mock.calls, ([id]) => id);
+  return Array.from(recordings, ([id, calls]) => {
+    const samples = Buffer.concat(calls.map(([, samples]) => samples));
+    return { text: samples.toString('latin1'), bytes: samples.length, isOver: ended.has(id) };
+  });
+}
+
+test('the main process has what is said while it is, exactly as it is transcribed in the end', async () => {
+  const view = open();
+  await tell('start');
+  await speak(700);
+  const bytes = 2 * (5 * 1600 - 1);
+  expect(handedOn()).toMatchObject([{ bytes, isOver: false }]);
+  await tell('stop');
+  const wav = Buffer.from(bridge.transcribeLocalCorvena.mock.calls[0]?.[0].audio ?? []);
+  expect(handedOn()[0]?.text === wav.toString('latin1', 44)).toBe(true);
+  expect(handedOn()).toMatchObject([{ isOver: false }]);
+  engine[0]?.answer('да');
+  await wait();
+  expect(handedOn()).toMatchObject([{ isOver: true }]);
+
+  await tell('start');
+  await speak(700);
+  act(() => void view.current.cancelRecording());
+  expect(handedOn()).toMatchObject([{}, { bytes, isOver: true }]);
+});
+
+test('a remote server gets its recording when that is finished, and nobody else gets any', async () => {
+  useSettingsStore.setState({ corvenaBaseUrl: 'http://example.com/v1' });
+  open();
+  await dictate(700);
+  expect(handedOn()).toEqual([]);
+});
+
+test('a new page finishes what the one that died had heard, before anything else', async () => {
+  const samples = new Uint8Array(32 * 500);
+  bridge.takeUnfinishedRecordings.mockResolvedValueOnce([{ id: 'old', samples }]);
+  const view = open();
+  await wait();
+  expect(view.current.isProcessing).toBe(true);
+  expect(engine[0]?.bytes).toBe(44 + samples.length);
+  await tell('start');
+  await speak(500);
+  await tell('stop');
+  engine[1]?.answer('потом');
+  engine[0]?.answer('сначала');
+  await wait();
+  expect(pasted()).toEqual(['сначала', 'потом']);
+  expect(bridge.notifyRecordingOver.mock.calls[0]).toEqual(['old']);
 });
 
 test('the cancel key is taken only while recording, and given back by a page that comes anew', async () => {

@@ -4,6 +4,7 @@ import { trackTelemetryEvent } from '../../base/ui/telemetry.ts';
 import { i18n } from '../../settings/ui/i18n.ts';
 import { type MeterReading, normalizeAudioLevel, smoothAudioLevel } from './audioLevel.ts';
 import { AudioManager } from './audioManager.ts';
+import { resumeCapture } from './capture.ts';
 import { playStartCue, playStopCue } from './cues.ts';
 import { type ActivationMode, DictationSession } from './dictationSession.ts';
 import { type Notify, type RecordingError, toNotice } from './recordingErrors.ts';
@@ -49,6 +50,11 @@ export function useAudioRecording(toast?: Notify) {
     function stop() {
       if (manager.stopRecording()) void playStopCue();
     }
+    async function finishForDeadPage() {
+      for (const recording of await bridge.takeUnfinishedRecordings())
+        void manager.transcribe(resumeCapture(recording), new DictationSession('unknown', notify));
+    }
+    void finishForDeadPage();
     const subscriptions = [
       bridge.onToggleDictation(() => {
         const { isRecording, isProcessing } = manager.getState();

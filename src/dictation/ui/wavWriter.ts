@@ -1,5 +1,6 @@
 const SAMPLE_RATE = 16_000;
 const HEADER_BYTES = 44;
+export const WAV_BYTES_PER_MS = (2 * SAMPLE_RATE) / 1000;
 
 /**
  * Writes a 16-bit mono WAV at 16 kHz, the speech engine's own format, while a recording runs, so that little is
@@ -8,6 +9,7 @@ const HEADER_BYTES = 44;
 export class WavWriter {
   readonly #ratio: number;
   readonly #parts: Int16Array[] = [];
+  #partsTaken = 0;
   #samplesRead = 0;
   #samplesWritten = 0;
   #last = 0;
@@ -35,21 +37,33 @@ export class WavWriter {
     this.#last = block.at(-1) ?? this.#last;
   }
 
+  /** The samples since the last call, as they will stand in the file. */
+  takeNew(): Uint8Array<ArrayBuffer> {
+    const parts = this.#parts.slice(this.#partsTaken);
+    this.#partsTaken = this.#parts.length;
+    return join(parts);
+  }
+
   finish(): Uint8Array<ArrayBuffer> {
-    const dataBytes = this.#samplesWritten * 2;
-    const wav = new Uint8Array(HEADER_BYTES + dataBytes);
-    writeHeader(new DataView(wav.buffer), dataBytes);
-    const samples = new Int16Array(wav.buffer, HEADER_BYTES);
-    let end = 0;
-    for (const part of this.#parts) {
-      samples.set(part, end);
-      end += part.length;
-    }
-    return wav;
+    return createWav(this.#parts);
   }
 }
 
-function writeHeader(header: DataView, dataBytes: number) {
+function join(parts: Int16Array[], start = 0): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(parts.reduce((end, part) => end + part.byteLength, start));
+  const samples = new Int16Array(bytes.buffer, start);
+  let end = 0;
+  for (const part of parts) {
+    samples.set(part, end);
+    end += part.length;
+  }
+  return bytes;
+}
+
+export function createWav(parts: Int16Array[]): Uint8Array<ArrayBuffer> {
+  const wav = join(parts, HEADER_BYTES);
+  const dataBytes = wav.length - HEADER_BYTES;
+  const header = new DataView(wav.buffer);
   const name = (offset: number, text: string) => {
     for (let i = 0; i < text.length; i++) header.setUint8(offset + i, text.charCodeAt(i));
   };
@@ -66,4 +80,5 @@ function writeHeader(header: DataView, dataBytes: number) {
   header.setUint16(34, 16, true); // bits
   name(36, 'data');
   header.setUint32(40, dataBytes, true);
+  return wav;
 }

@@ -41,7 +41,7 @@ export interface UnfinishedRecording {
 export const speechChannels = {
   /**
    * What is being dictated, while it is: the samples exactly as they will stand in the WAV that
-   * `transcribeLocalCorvena` gets in the end (16-bit, mono, 16 kHz), in order, about once a second. Only for the
+   * `transcribeLocalCorvena` gets in the end (16-bit, mono, 16 kHz), in order, several times a second. Only for the
    * built-in engine.
    */
   notifyRecordedSamples: notice<(recordingId: string, samples: Uint8Array) => void>('recorded-samples', 2),
