@@ -79,10 +79,12 @@ test('a press that the listener and the desktop both tell of toggles once', asyn
   keyboard.start('F8');
   keyboard.emit('key-down', 'F8');
   shell.press('F8');
+  await settle();
   expect(told()).toEqual(['toggle-dictation']);
 
   keyboard.stop(); // it died: the desktop's own way still works
   shell.press('F8');
+  await settle();
   expect(told()).toEqual(['toggle-dictation', 'toggle-dictation']);
 });
 
@@ -168,6 +170,27 @@ test('a page that comes in place of one that died hears of a key that is still d
   panel.page.emit('loaded');
   expect(told()).toEqual(['start-dictation', 'start-dictation', 'stop-dictation']);
 });
+
+test.each(['push', 'tap'] as const)(
+  'what is said when the screen is locked ends, and nothing begins (%s)',
+  async (startMode) => {
+    await start(startMode);
+    keyboard.emit('key-down', 'F8');
+    await vi.advanceTimersByTimeAsync(200);
+    shell.power.isScreenLocked = true;
+    shell.power.emit('locked');
+    expect(told().slice(1)).toContain('stop-dictation');
+    const before = told().length;
+    keyboard.emit('key-up', 'F8');
+    keyboard.emit('key-down', 'F8');
+    await vi.advanceTimersByTimeAsync(200);
+    expect(
+      told()
+        .slice(before)
+        .filter((event) => event !== 'stop-dictation'),
+    ).toEqual([]);
+  },
+);
 
 test('a recording under way is stopped when a page begins to catch a hotkey', async () => {
   await start('push');

@@ -25,13 +25,13 @@ export function createHotkeys(
   listener: KeyListener = new LinuxKeyManager(platform),
 ) {
   const { dictationPanel: panel, controlPanel } = windowManager;
+  const { mac, power } = shell;
   const hotkeyManager = new HotkeyManager({ shell, settings, platform });
-  const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, platform });
+  const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, power, platform });
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
   const wiring = new KeyListenerWiring(world);
   const capture = new HotkeyCapture(world);
   const ready = once(hotkeyManager, 'hotkey-changed').then(([hotkey]): string | null => hotkey);
-  const { mac } = shell;
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
   windowManager.initializeHotkey = () => {
@@ -40,8 +40,11 @@ export function createHotkeys(
     void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
   };
   // The machine slept: whatever was held is long released.
-  for (const event of ['resumed', 'unlocked'] as const)
-    shell.power.on(event, () => commands.pushToTalk.release());
+  for (const event of ['resumed', 'unlocked'] as const) power.on(event, () => commands.pushToTalk.release());
+  power.on('locked', () => {
+    commands.pushToTalk.release();
+    commands.run('stop');
+  });
   return {
     channels: hotkeyChannels,
     requests: hotkeyRequests({ ...world, wiring, capture }),

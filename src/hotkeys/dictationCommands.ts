@@ -1,6 +1,6 @@
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
-import type { ShellPage } from '../shell/contract.ts';
+import type { ShellPage, ShellPower } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { Command } from './hold.ts';
@@ -23,6 +23,7 @@ interface World {
   settings: Pick<EnvironmentManager, 'getActivationMode'>;
   hotkeyManager: Pick<HotkeyManager, 'getCurrentHotkey'>;
   listener: Pick<KeyListener, 'serves' | 'expectPress'>;
+  power: Pick<ShellPower, 'isLocked'>;
   platform: NodeJS.Platform;
 }
 
@@ -41,6 +42,17 @@ export class DictationCommands {
     const { panel } = this.#world;
     if (command === 'hide') panel.hideDictationPanel();
     else if (!this.isListeningMode) sendEvent(panel.window ?? undefined, EVENTS[command]);
+  }
+
+  /** Behind a locked screen nothing begins: the answer is there long before the key has been held for long enough. */
+  async hold(): Promise<void> {
+    this.pushToTalk.press();
+    if (await this.#world.power.isLocked()) this.pushToTalk.release();
+  }
+
+  /** Behind a locked screen it only ends what is still going on. */
+  async toggle(): Promise<void> {
+    this.run((await this.#world.power.isLocked()) ? 'stop' : 'toggle');
   }
 
   /** A page that comes in place of one that died hears of a key that is still down. */
@@ -72,7 +84,7 @@ export class DictationCommands {
       if (this.isListeningMode || !meaning) return;
       if (meaning === 'hold') return this.holdOnMac();
       lastToggle = now;
-      this.run('toggle');
+      void this.toggle();
     };
   }
 }

@@ -43,8 +43,8 @@ export class KeyListenerWiring {
     const { panel, settings, hotkeyManager, listener, commands, platform } = world;
 
     listener.on('key-down', () => {
-      if (settings.getActivationMode() === 'push') commands.pushToTalk.press();
-      else commands.run('toggle');
+      if (settings.getActivationMode() === 'push') void commands.hold();
+      else void commands.toggle();
     });
     listener.on('key-up', () => commands.pushToTalk.release());
     listener.on('other-key', () => {
@@ -57,7 +57,7 @@ export class KeyListenerWiring {
       if (!this.#restart || settings.getActivationMode() === 'tap') return;
       this.#restart = undefined;
       // The one before it could not see this press to its end, or not at all.
-      if (isDown) commands.pushToTalk.press();
+      if (isDown) void commands.hold();
       else commands.pushToTalk.release();
     });
 

@@ -23,7 +23,9 @@ async function start(hotkey: string, mode = 'push') {
   const hotkeyManager = new HotkeyManager({ shell, settings, platform: 'darwin' });
   const listener = { serves: () => false };
   const panel = { window, hideDictationPanel: () => window.hide() };
-  const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, platform: 'darwin' });
+  const { power } = shell;
+  const world = { panel, settings, hotkeyManager, listener, power, platform: 'darwin' as const };
+  const commands = new DictationCommands(world);
   const keyboard = new Keyboard();
   followMacKeys(keyboard as unknown as MacKeyListener, {
     controlPanel: { window: null },
@@ -89,6 +91,7 @@ test.each([
       keyboard.emit(event, event === 'modifiers-changed' ? detail?.split(',') : detail);
     }
   }
+  await vi.advanceTimersByTimeAsync(0);
   const commands = shell.calls.map(({ name, args }) =>
     name === 'window.hide' ? 'hide' : String(args[0]).replace('-dictation', ''),
   );

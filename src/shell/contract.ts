@@ -15,7 +15,7 @@ export interface Shell {
   readonly dialogs: ShellDialogs;
   readonly clipboard: ShellClipboard;
   readonly shortcuts: ShellShortcuts;
-  readonly power: EventEmitter<PowerEvents>;
+  readonly power: ShellPower;
   readonly opener: ShellOpener;
   readonly secrets: ShellSecrets;
   createTray(options: TrayOptions): Promise<ShellTray>;
@@ -444,7 +444,14 @@ export interface ShellShortcuts {
 
 export interface PowerEvents {
   resumed: [];
+  /** Not every screen locker tells of itself; `isLocked` knows of most. */
+  locked: [];
   unlocked: [];
+}
+
+export interface ShellPower extends EventEmitter<PowerEvents> {
+  /** Whether keys now go to a locked screen, where a text would land in the field for the password. */
+  isLocked(): Promise<boolean>;
 }
 
 // -------------------------------------------------------------------------------------------- secrets

@@ -105,7 +105,7 @@ export function createFakeShell(options: FakeOptions = {}) {
       if (name) shortcuts.held.get(name)?.();
       return name !== undefined;
     },
-    power: new EventEmitter<PowerEvents>(),
+    power: new FakePower(),
     opener: recorded(calls, 'opener', new FakeOpener()),
     secrets: recorded(calls, 'secrets', new FakeSecrets(options.hasKeyring ?? true)),
     mac: options.mac && recorded(calls, 'mac', options.mac),
@@ -190,6 +190,11 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   async setOpensAtLogin({ open }: { open: boolean; hidden: boolean }) {
     this.#atLogin = open;
   }
+}
+
+class FakePower extends EventEmitter<PowerEvents> {
+  isScreenLocked = false;
+  isLocked = async () => this.isScreenLocked;
 }
 
 class FakeScreen {

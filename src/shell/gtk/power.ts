@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events';
-import type { PowerEvents } from '../contract.ts';
+import type { PowerEvents, ShellPower } from '../contract.ts';
 import type { HostConnection } from './hostConnection.ts';
 
-export function createPower(host: HostConnection): EventEmitter<PowerEvents> {
+export function createPower(host: HostConnection): ShellPower {
   const power = new EventEmitter<PowerEvents>();
   let isLocked: boolean | undefined; // unknown until the desktop says so
 
@@ -10,9 +10,18 @@ export function createPower(host: HostConnection): EventEmitter<PowerEvents> {
   host.on('power.sleep', ({ asleep }) => asleep || power.emit('resumed'));
   host.on('power.lock', ({ locked }) => {
     // Several services may tell of the same lock.
-    const wasLocked = isLocked !== false;
+    if (locked === isLocked) return;
     isLocked = locked;
-    if (wasLocked && !locked) power.emit('unlocked');
+    power.emit(locked ? 'locked' : 'unlocked');
   });
-  return power;
+  return Object.assign(power, {
+    async isLocked() {
+      const told = isLocked === true;
+      try {
+        return await host.call<boolean>('power.isLocked', { told });
+      } catch {
+        return told; // the host has just ended
+      }
+    },
+  });
 }

@@ -301,7 +301,34 @@ dbus.Interface(service, 'org.freedesktop.DBus.Mock').EmitSignal(*json.load(sys.s
     await expectSeen(seen, 'clicked');
   });
 
-  test('waking up and unlocking are told once each', async () => {
+  test.each([
+    ['a screen locker that tells nobody', true],
+    ['a viewer of another desktop that fills the screen', false],
+  ])('%s keeps all keys to itself: locked is %s', async (_, isLocker) => {
+    const { shell, desktop } = stage;
+    expect(await shell.power.isLocked()).toBe(false);
+    const program = desktop.start('/usr/bin/python3', ['-c', KEEP_KEYBOARD, `${Number(isLocker)}`], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    if (program.stdout) await once(program.stdout, 'data');
+    expect(await shell.power.isLocked()).toBe(isLocker);
+  });
+
+  const KEEP_KEYBOARD = `
+import sys, time
+from Xlib import X, display
+d = display.Display()
+root = d.screen().root
+size = root.get_geometry()
+window = root.create_window(0, 0, size.width, size.height, 0, 0, override_redirect=int(sys.argv[1]))
+window.map()
+while root.translate_coords(root, 20, 20).child == X.NONE: time.sleep(0.01)
+while root.grab_keyboard(False, X.GrabModeAsync, X.GrabModeAsync, X.CurrentTime): time.sleep(0.01)
+print('kept', flush=True)
+while True: d.next_event()
+`;
+
+  test('waking up, locking and unlocking are told once each', async () => {
     const { desktop } = stage;
     const login = 'org.freedesktop.login1';
     const systemBus = `--address=${desktop.env.DBUS_SYSTEM_BUS_ADDRESS}`;
@@ -314,6 +341,7 @@ dbus.Interface(service, 'org.freedesktop.DBus.Mock').EmitSignal(*json.load(sys.s
     const power = createPower(host);
     const seen: string[] = [];
     power.on('resumed', () => seen.push('resumed'));
+    power.on('locked', () => seen.push('locked'));
     power.on('unlocked', () => seen.push('unlocked'));
     const started = new Promise((resolve) => host.on('started', resolve));
     host.start();
@@ -334,7 +362,7 @@ dbus.Interface(service, 'org.freedesktop.DBus.Mock').EmitSignal(*json.load(sys.s
       run('dbus-send', ['--session', '--type=signal', ...screenSaver]);
     }
     wake(false);
-    await expectSeen(seen, 'unlocked', 'resumed');
+    await expectSeen(seen, 'locked', 'unlocked', 'resumed');
     host.end();
   });
 

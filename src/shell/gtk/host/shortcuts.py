@@ -36,7 +36,7 @@ _let_go = {}  # keycode: when
 @command('shortcuts.hold')
 def hold(accelerator):
     """Answers False when another program holds the key, or the keyboard has none of this name."""
-    _connect()
+    connect()
     release(accelerator)
     places = _find(accelerator)
     if not places or not _grab(places):
@@ -51,14 +51,25 @@ def release(accelerator):
         _ungrab(_held.pop(accelerator))
 
 
-def _connect():
+def is_keyboard_taken():
+    """Whether another program keeps all keys to itself; we do so while one of ours is held."""
+    display = connect()
+    if display.screen().root.grab_keyboard(False, X.GrabModeAsync, X.GrabModeAsync, X.CurrentTime) != X.GrabSuccess:
+        return True
+    display.ungrab_keyboard(X.CurrentTime)
+    _synchronize()
+    return False
+
+
+def connect():
     global _display
     if _display:
-        return
+        return _display
     _display = Display(Gdk.Display.get_default().get_name())
     GLib.io_add_watch(_display.fileno(), GLib.PRIORITY_DEFAULT, GLib.IO_IN, callback(_read, after_failure=True))
     keymap = Gdk.Keymap.get_for_display(Gdk.Display.get_default())
     keymap.connect('keys-changed', callback(lambda _: _follow_keymap()))
+    return _display
 
 
 def _find(accelerator):
