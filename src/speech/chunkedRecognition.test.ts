@@ -41,7 +41,15 @@ test('asks nothing about an empty recording, and fails as a whole with one chunk
   await expect(transcribePcmInChunks(pcm, request)).rejects.toThrow('ONNX worker crashed');
 });
 
-test('cuts a minute after 25 and 50 seconds', () => {
-  expect(getPcmChunkRanges(960_000).map(({ end }) => end)).toEqual([400_000, 800_000, 960_000]);
-  expect(() => getPcmChunkRanges(1, 0)).toThrow('maxChunkSamples must be a positive integer');
+test('cuts speech at its latest pause in the last seconds of a piece, and never after the limit', () => {
+  const speech = new Float32Array(60 * 16_000).map((_, i) => Math.sin(i));
+  for (const second of [10, 19, 22]) speech.fill(0, second * 16_000, (second + 0.5) * 16_000);
+  const [first, ...others] = getPcmChunkRanges(speech).map(({ start, end }) => [
+    start / 16_000,
+    end / 16_000,
+  ]);
+  expect(first?.[1]).toBeCloseTo(22.4, 1);
+  for (const [start = 0, end = 0] of others) expect(end - start).toBeLessThanOrEqual(25);
+  expect(others.at(-1)?.[1]).toBe(60);
+  expect(() => getPcmChunkRanges(speech, 0)).toThrow('maxChunkSamples must be a positive integer');
 });

@@ -5,6 +5,13 @@ const MAX_TRANSCRIPTION_CHUNK_SECONDS = 25;
 /** Beyond some 200 seconds in one piece the encoder fails, and may take its process with it. */
 export const MAX_TRANSCRIPTION_CHUNK_SAMPLES = TARGET_SAMPLE_RATE * MAX_TRANSCRIPTION_CHUNK_SECONDS;
 
+/** One step of the encoder: what follows a border on it is heard as if there were none. */
+const BORDER_STEP = 640;
+/** Shorter ones lie within words, before a "t" or a "k". */
+const HALF_PAUSE = 2 * BORDER_STEP;
+/** In which hardly anybody speaks without a pause. */
+const SEARCHED = TARGET_SAMPLE_RATE * 8;
+
 export interface ChunkDescription {
   /** From 1. */
   chunkIndex: number;
@@ -21,20 +28,40 @@ export interface Recognition {
 
 type ChunkRequest = (pcm: Uint8Array, chunk: ChunkDescription) => Promise<{ text?: unknown }>;
 
+/**
+ * Where the next piece begins when speech goes on: at the quietest moment of this one's last seconds, the latest of
+ * equals. Only the piece itself decides, so that one can be recognised while its speaker goes on.
+ */
+function findBorder(piece: Float32Array): number {
+  const latest = piece.length - (piece.length % BORDER_STEP) - HALF_PAUSE;
+  let border = piece.length;
+  let quietest = Number.POSITIVE_INFINITY;
+  for (let at = Math.max(latest - SEARCHED, HALF_PAUSE); at <= latest; at += BORDER_STEP) {
+    let energy = 0;
+    for (let i = at - HALF_PAUSE; i < at + HALF_PAUSE; i++) energy += (piece[i] as number) ** 2;
+    if (energy > quietest) continue;
+    quietest = energy;
+    border = at;
+  }
+  return border;
+}
+
 export function getPcmChunkRanges(
-  sampleCount: number,
+  pcm: Float32Array,
   maxChunkSamples = MAX_TRANSCRIPTION_CHUNK_SAMPLES,
 ): { start: number; end: number }[] {
-  if (!Number.isInteger(sampleCount) || sampleCount < 0) {
-    throw new Error('sampleCount must be a non-negative integer');
-  }
   if (!Number.isInteger(maxChunkSamples) || maxChunkSamples <= 0) {
     throw new Error('maxChunkSamples must be a positive integer');
   }
-  return Array.from({ length: Math.ceil(sampleCount / maxChunkSamples) }, (_, index) => ({
-    start: index * maxChunkSamples,
-    end: Math.min((index + 1) * maxChunkSamples, sampleCount),
-  }));
+  const ranges = [];
+  for (let start = 0; start < pcm.length; ) {
+    const longest = pcm.subarray(start, start + maxChunkSamples);
+    const isLast = start + longest.length === pcm.length;
+    const end = start + (isLast ? longest.length : findBorder(longest));
+    ranges.push({ start, end });
+    start = end;
+  }
+  return ranges;
 }
 
 /** The bytes of a range of samples, where they lie: the channel to the worker copies exactly these. */
@@ -47,7 +74,7 @@ export async function transcribePcmInChunks(
   requestChunk: ChunkRequest,
   { maxChunkSamples = MAX_TRANSCRIPTION_CHUNK_SAMPLES } = {},
 ): Promise<Recognition> {
-  const ranges = getPcmChunkRanges(pcm.length, maxChunkSamples);
+  const ranges = getPcmChunkRanges(pcm, maxChunkSamples);
   let text = '';
   let followsText = false;
   for (const [index, { start, end }] of ranges.entries()) {

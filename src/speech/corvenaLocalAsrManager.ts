@@ -63,7 +63,10 @@ const STOPPED: State = {
  * text. Every change of its state is a `status` event.
  */
 export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: CorvenaSidecarStatus] }> {
-  readonly recordings = new RecordingsUnderWay();
+  readonly recordings = new RecordingsUnderWay(
+    (pcm) => this.#askPatiently(pcm),
+    () => this.#maxChunkSamples,
+  );
   readonly #worker: Worker;
   readonly #ane: AneSearch;
   readonly #model: ModelFiles;
@@ -145,25 +148,18 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
 
   /** The text of an encoded recording, whatever its format. */
   async transcribeAudioBuffer(audio: Uint8Array): Promise<Recognition> {
-    if (!this.#ready) {
-      const { healthStatus, healthDetail } = this.#state;
-      throw new Error(`Corvena model not ready (${healthStatus}: ${healthDetail || 'initializing'})`);
-    }
-    if (audio.byteLength > MAX_REQUEST_BYTES) throw new Error('audio payload is too large');
+    this.#checkRequest(audio);
     return this.#recognise(audio);
   }
 
-  /** The same for what somebody has just said and can't say again: it waits for a worker that comes back from a crash. */
+  /** The same for what somebody has just said, and can't say again: most of it may have been recognised by then. */
   async transcribeDictation(audio: Uint8Array): Promise<Recognition> {
     await this.#untilRestored();
-    try {
-      return await this.transcribeAudioBuffer(audio);
-    } catch (error) {
-      if (!(error instanceof WorkerCrashedError)) throw error;
-      // Once more and no oftener: perhaps it is this recording that kills the worker.
-      await this.#untilRestored();
-      return await this.transcribeAudioBuffer(audio);
-    }
+    this.#checkRequest(audio);
+    return this.#recognise(
+      audio,
+      async (pcm) => (await this.recordings.recall(pcm)) ?? (await this.#askPatiently(pcm)),
+    );
   }
 
   getFfmpegPath(): string | null {
@@ -283,14 +279,29 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     this.#worker.on('abandoned', (model, reason) => ifLoaded(model, () => this.#showFailure(reason)));
   }
 
-  async #untilRestored(): Promise<void> {
-    while (this.#ready && this.#state.healthStatus === 'loading') await once(this, 'status');
+  #checkRequest(audio: Uint8Array): void {
+    if (!this.#ready) {
+      const { healthStatus, healthDetail } = this.#state;
+      throw new Error(`Corvena model not ready (${healthStatus}: ${healthDetail || 'initializing'})`);
+    }
+    if (audio.byteLength > MAX_REQUEST_BYTES) throw new Error('audio payload is too large');
   }
 
-  async #recognise(audio: Uint8Array): Promise<Recognition> {
+  async #recognise(
+    audio: Uint8Array,
+    ask = (pcm: Uint8Array) => this.#requestCorvenaChunk(pcm),
+  ): Promise<Recognition> {
     const pcm = tryDecodeWav(audio) ?? (await this.#decodeWithFfmpeg(audio));
     const startedAt = performance.now();
-    const requestChunk = this.#requestCorvenaChunk.bind(this);
+    const requestChunk = async (pcmBuffer: Uint8Array, place: ChunkDescription) => {
+      const { chunkIndex, chunksTotal, samples } = place;
+      const durationSeconds = samples / TARGET_SAMPLE_RATE;
+      debugLogger.info('Corvena chunk transcription starting', { chunkIndex, chunksTotal, durationSeconds });
+      const reply = await ask(pcmBuffer);
+      const textLength = reply.text.length;
+      debugLogger.info('Corvena chunk transcription completed', { chunkIndex, chunksTotal, textLength });
+      return reply;
+    };
     const maxChunkSamples = this.#maxChunkSamples;
     const result = await transcribePcmInChunks(pcm, requestChunk, { maxChunkSamples });
     debugLogger.info('Corvena transcription chunks combined', {
@@ -307,15 +318,25 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     return await decodeWithFfmpeg(program, audio);
   }
 
-  async #requestCorvenaChunk(pcmBuffer: Uint8Array, place: ChunkDescription): Promise<{ text: string }> {
-    const { chunkIndex, chunksTotal, samples } = place;
-    const durationSeconds = samples / TARGET_SAMPLE_RATE;
-    debugLogger.info('Corvena chunk transcription starting', { chunkIndex, chunksTotal, durationSeconds });
-    const timeoutMs = TRANSCRIBE_TIMEOUT_MS;
-    const reply = await this.#worker.request('corvena.transcribe', { pcmBuffer }, { timeoutMs });
-    const textLength = reply.text.length;
-    debugLogger.info('Corvena chunk transcription completed', { chunkIndex, chunksTotal, textLength });
-    return reply;
+  #requestCorvenaChunk(pcmBuffer: Uint8Array): Promise<{ text: string }> {
+    return this.#worker.request('corvena.transcribe', { pcmBuffer }, { timeoutMs: TRANSCRIBE_TIMEOUT_MS });
+  }
+
+  /** Waits for a worker that comes back from a crash, and asks it again. */
+  async #askPatiently(pcm: Uint8Array): Promise<{ text: string }> {
+    await this.#untilRestored();
+    try {
+      return await this.#requestCorvenaChunk(pcm);
+    } catch (error) {
+      if (!(error instanceof WorkerCrashedError)) throw error;
+      // Once and no oftener: perhaps it is this piece that kills the worker.
+      await this.#untilRestored();
+      return await this.#requestCorvenaChunk(pcm);
+    }
+  }
+
+  async #untilRestored(): Promise<void> {
+    while (this.#ready && this.#state.healthStatus === 'loading') await once(this, 'status');
   }
 
   #showLoading(healthDetail: string): void {

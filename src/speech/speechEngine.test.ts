@@ -76,19 +76,40 @@ test('reads an M4A file that keeps its index at the end', async () => {
   expect((await engine.transcribeAudioBuffer(readFileSync(file))).text).toBe(expected.get('07.wav'));
 });
 
-test('recognises a recording of two minutes whole', async () => {
-  const one = sample('12.wav');
-  const sound = one.subarray(44);
-  const long = Buffer.concat([one, sound, sound, sound]);
-  long.writeUInt32LE(0xffff_ffff, 40);
+/** Each begins on a step of the model, as it does alone: between two the small one may hear "с ном" for "сном". */
+function joinSamples(pauseBefore: number): Buffer {
+  const STEP = 1280;
+  const sounds = [...expected.keys()].map((name) => sample(name).subarray(44));
+  const padded = sounds.flatMap((sound) => [sound, Buffer.alloc(STEP - (sound.length % STEP))]);
+  const whole = Buffer.concat([
+    sample('01.wav').subarray(0, 44),
+    Buffer.alloc(32_000 * pauseBefore),
+    ...padded,
+  ]);
+  whole.writeUInt32LE(whole.length - 44, 40);
+  return whole;
+}
 
-  const { text, chunksTotal } = await engine.transcribeAudioBuffer(long);
-  expect(chunksTotal).toBe(5);
-  const said = (expected.get('12.wav') ?? '').split(' ');
-  const heard = text.split(' ');
-  // Each of the four borders may cut a word, and nothing else is lost or doubled.
-  expect(heard.filter((word) => said.includes(word)).length).toBeGreaterThanOrEqual(said.length * 4 - 4);
-  expect(Math.abs(heard.length - said.length * 4)).toBeLessThanOrEqual(4);
+test.each([0, 4, 9, 14, 19])(
+  'cuts no word of a long recording, begun %i seconds earlier',
+  async (seconds) => {
+    const { text, chunksTotal } = await engine.transcribeAudioBuffer(joinSamples(seconds));
+    expect(chunksTotal).toBeGreaterThan(2);
+    expect(text).toBe([...expected.values()].join(' '));
+  },
+);
+
+test('recognises each piece of a dictation once, all but the last before it ends', async () => {
+  const request = vi.spyOn(worker, 'request');
+  const recording = joinSamples(0);
+  for (let end = 44; end < recording.length; end += 32_000)
+    engine.recordings.add('dictation', recording.subarray(end, end + 32_000));
+  await vi.waitFor(() => expect(request).toHaveBeenCalledTimes(2));
+  const { text, chunksTotal } = await engine.transcribeDictation(recording);
+  engine.recordings.end('dictation');
+  expect(chunksTotal).toBe(3);
+  expect(request).toHaveBeenCalledTimes(3);
+  expect(text).toBe([...expected.values()].join(' '));
 });
 
 test('gives eight at once the texts that each gets alone', async () => {

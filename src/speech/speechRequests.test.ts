@@ -15,7 +15,7 @@ const transcribeAudioBuffer = vi.fn(async (audio: Uint8Array) => ({ text: `${aud
 const openFiles = vi.fn(async () => [] as string[]);
 const env = { CORVENA_API_BASE: 'vorlen-local://corvena/v1' };
 const transcribeDictation = transcribeAudioBuffer;
-const recordings = new RecordingsUnderWay();
+const recordings = new RecordingsUnderWay(vi.fn(), () => 1);
 const engine = { recordings, transcribeAudioBuffer, transcribeDictation };
 const requests = speechRequests(engine, { openFiles }, env);
 const nobody = undefined;

@@ -57,6 +57,10 @@ function mixDown(samples: Int16Array | Float32Array, channels: number, fullScale
   return mono;
 }
 
+/** 16-bit samples as floats. */
+export const readSamples = (bytes: Uint8Array): Float32Array =>
+  mixDown(viewSamples(asBuffer(bytes), 16), 1, 32_768);
+
 function resample(input: Float32Array, rate: number): Float32Array {
   if (rate === TARGET_SAMPLE_RATE) return input;
   const ratio = rate / TARGET_SAMPLE_RATE;
@@ -100,7 +104,7 @@ export function wavToFloat32Samples(bytes: Uint8Array): Buffer {
   if (!isWavFormat(bytes)) throw new Error('Buffer is not a valid WAV file');
   const data = readChunks(asBuffer(bytes)).get('data')?.content;
   if (!data) throw new Error('WAV data chunk not found');
-  return Buffer.from(mixDown(viewSamples(data, 16), 1, 32_768).buffer);
+  return Buffer.from(readSamples(data).buffer);
 }
 
 /** The root mean square of little-endian floats. */

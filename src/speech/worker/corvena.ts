@@ -16,8 +16,8 @@ interface CorvenaModel {
   decoder: InferenceSession;
   joiner: InferenceSession;
   vocabulary: Vocabulary;
-  /** A recognition ends with the model it began with, so an unloaded one is kept until these have ended. */
-  recognitions: Set<Promise<string>>;
+  /** The next one waits for it: two at once would take as long, and both texts would come last. */
+  latestRecognition: Promise<unknown>;
 }
 
 let model: CorvenaModel | null = null;
@@ -38,20 +38,17 @@ export async function corvenaLoad(paths: CorvenaModelPaths): Promise<{ ok: true 
 export function corvenaUnload(): { ok: true } {
   const retired = model;
   model = null;
-  if (retired) Promise.allSettled(retired.recognitions).then(() => release(retired));
+  // A recognition ends with the model it began with.
+  retired?.latestRecognition.then(() => release(retired));
   return { ok: true };
 }
 
 export async function corvenaTranscribe({ pcmBuffer }: { pcmBuffer: Uint8Array }): Promise<{ text: string }> {
-  if (!model) throw new Error('corvena sessions not loaded');
-  const { recognitions } = model;
-  const recognition = recognise(model, floatsOf(pcmBuffer));
-  recognitions.add(recognition);
-  try {
-    return { text: await recognition };
-  } finally {
-    recognitions.delete(recognition);
-  }
+  const current = model;
+  if (!current) throw new Error('corvena sessions not loaded');
+  const recognition = current.latestRecognition.then(() => recognise(current, floatsOf(pcmBuffer)));
+  current.latestRecognition = recognition.catch(() => {});
+  return { text: await recognition };
 }
 
 async function openModel({ encoderPath, decoderPath, joinerPath, vocabPath, aneEncoder }: CorvenaModelPaths) {
@@ -74,7 +71,7 @@ async function openModel({ encoderPath, decoderPath, joinerPath, vocabPath, aneE
     vocabSize: vocabulary.pieces.length,
     blank: vocabulary.blank,
   });
-  return { encoder, decoder, joiner, vocabulary, recognitions: new Set<Promise<string>>() };
+  return { encoder, decoder, joiner, vocabulary, latestRecognition: Promise.resolve() };
 }
 
 async function release({ encoder, decoder, joiner }: CorvenaModel): Promise<void> {
