@@ -7,18 +7,27 @@ import type { Editor } from './desktop/editor.ts';
 import { output } from './desktop/programs.ts';
 import { processesOf } from './shell.ts';
 import { createSpeaker, expectSpoken, type Recording } from './speaker.ts';
-import { recordings, rememberSetting, startVorlen, watchCapsule } from './vorlen.ts';
+import {
+  lettersWrong,
+  recordings,
+  rememberSetting,
+  startVorlen,
+  watchCapsule,
+  watchListening,
+} from './vorlen.ts';
 
 // The whole road with nothing replaced: keys, microphone, recognition, clipboard, editor.
 let desktop: Desktop;
 let editor: Editor;
 let speaker: ReturnType<typeof createSpeaker>;
+let isListening: () => boolean;
 
 beforeAll(async () => {
   desktop = await startDesktop();
   await startVorlen(desktop);
   editor = await desktop.openEditor();
   speaker = createSpeaker(desktop, editor);
+  isListening = watchListening(desktop);
 });
 afterEach(() => desktop.releaseAll());
 afterAll(() => desktop?.close());
@@ -49,6 +58,27 @@ test('ten sentences in a row come in order', async () => {
   for (const recording of recordings.slice(0, 10)) {
     expectSpoken(await speaker.newText(() => speaker.dictate(recording)), recording);
   }
+});
+
+test('a sentence that begins while the one before is still being recognised comes whole, and behind it', async () => {
+  const before = await editor.text();
+  await speaker.speak(first);
+  const [recogniser] = processesOf(desktop, 'halvora-onnx');
+  if (!recogniser) throw new Error('no recogniser runs');
+  process.kill(recogniser, 'SIGSTOP'); // it takes about two seconds
+  await desktop.keys.up('F8');
+  await pause(200);
+  await expect.poll(isListening, { interval: 5 }).toBe(false);
+  await desktop.keys.down('F8');
+  await expect.poll(isListening, { interval: 5 }).toBe(true);
+  const goesOn = pause(1500).then(() => process.kill(recogniser, 'SIGCONT'));
+  await desktop.playIntoMicrophone(second.file);
+  await desktop.keys.up('F8');
+  await goesOn;
+
+  const both = `${first.text} ${second.text}`;
+  const getNew = async () => (await editor.text()).slice(before.length).trim();
+  await expect.poll(async () => lettersWrong(await getNew(), both)).toBeLessThan(both.length / 10);
 });
 
 test('Escape drops what was said, and the next sentence comes alone', async () => {

@@ -68,10 +68,24 @@ export async function rememberSetting(desktop: Desktop, key: string, value: stri
 
 /** Tells whether the capsule is on the screen, by comparing its place with how it looks now. */
 export function watchCapsule(desktop: Desktop): () => boolean {
-  const { x: left, y: top, width, height } = getMainWindowPosition(desktop);
+  const { x, width } = getMainWindowPosition(desktop);
+  return watchColumns(
+    desktop,
+    Array.from({ length: width / 8 }, (_, i) => x + 8 * i),
+  );
+}
+
+/** Tells whether it listens: when it thinks it is a ball, without the ends that a wave has. */
+export function watchListening(desktop: Desktop): () => boolean {
+  const { x, width } = getMainWindowPosition(desktop);
+  return watchColumns(desktop, [x + width / 2 - 41]);
+}
+
+function watchColumns(desktop: Desktop, columns: number[]): () => boolean {
+  const { y: top, height } = getMainWindowPosition(desktop);
   const look = () => {
     const pixels: string[] = [];
-    for (let x = left; x < left + width; x += 8) {
+    for (const x of columns) {
       for (let y = top; y < top + height; y += 8) pixels.push(desktop.pixel(x, y));
     }
     return pixels.join();
