@@ -8,7 +8,7 @@ const PASTES = 50;
 /** From the recognised text to the same text in an editor, as the person waits for it. */
 export default async function output() {
   const { desktop, shell, close } = await openTestShell({});
-  const clipboardManager = new ClipboardManager(shell.clipboard, { env: desktop.env });
+  const clipboardManager = new ClipboardManager(shell, { env: desktop.env });
   const editor = await desktop.openEditor();
   const times: number[] = [];
   for (let expected = ''; times.length < PASTES; await pause(250)) {

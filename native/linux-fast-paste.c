@@ -6,8 +6,9 @@
 //   linux-fast-paste --uinput [KEYS]           through a virtual keyboard of the kernel
 //   linux-fast-paste --portal …                not built in: exit code 5
 //   linux-fast-paste --media-play-pause
-//   linux-fast-paste --target                  sends nothing: prints the focused window's id, process id, class, and
-//                                              the X server's time of what was last typed or clicked in it (0: unknown)
+//   linux-fast-paste --target                  sends nothing: prints the focused window's id (0: none has the focus),
+//                                              process id, class, and the X server's time of what was last typed or
+//                                              clicked in it (0: unknown)
 //
 // KEYS: --terminal is Ctrl+Shift+V, --shift-insert is Shift+Insert, nothing is Ctrl+V.
 // Exit code 0: sent. Anything else: standard error says why.
@@ -84,38 +85,44 @@ static KeyCode key_for(Display *display, KeySym symbol) {
   return elsewhere ? elsewhere : lend_key(display, symbol);
 }
 
-// One number that a window, or the desktop, tells of itself; 0 when it doesn't.
-static unsigned long property(Display *display, Window window, const char *name, Atom type) {
+// One number that a window, or the desktop, tells of itself. Answers whether it does.
+static bool property(Display *display, Window window, const char *name, Atom type, unsigned long *value) {
   Atom real_type;
   int format;
-  unsigned long count, left, value = 0;
+  unsigned long count, left;
   unsigned char *data = NULL;
   XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, 1, False, type, &real_type, &format,
                      &count, &left, &data);
-  if (count == 1 && format == 32) value = *(unsigned long *)data;
+  bool is_told = count == 1 && format == 32;
+  if (is_told) *value = *(unsigned long *)data;
   if (data) XFree(data);
-  return value;
+  return is_told;
 }
 
+// None when the keyboard is nobody's.
 static Window active_window(Display *display) {
-  return property(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW);
-}
-
-// Some windows have another one at hand for this, so that programs that watch them aren't woken by each key.
-static unsigned long last_input(Display *display, Window window) {
-  Window teller = property(display, window, "_NET_WM_USER_TIME_WINDOW", XA_WINDOW);
-  return property(display, teller ? teller : window, "_NET_WM_USER_TIME", XA_CARDINAL);
+  Window window = None;
+  if (property(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW, &window)) return window;
+  // Some window managers don't tell.
+  int unused;
+  XGetInputFocus(display, &window, &unused);
+  return window == PointerRoot || window == DefaultRootWindow(display) ? None : window;
 }
 
 static int print_target(void) {
   Display *display = XOpenDisplay(NULL);
   if (!display) return fail("No X server answers");
   Window window = active_window(display);
-  if (window == None) return fail("No window has the focus");
+  if (window == None) return puts("0") < 0;
   XClassHint hint = {0};
   XGetClassHint(display, window, &hint);
-  printf("%lu\n%lu\n%s\n%lu\n", window, property(display, window, "_NET_WM_PID", XA_CARDINAL),
-         hint.res_class ? hint.res_class : "", last_input(display, window));
+  unsigned long process = 0, last_input = 0;
+  property(display, window, "_NET_WM_PID", XA_CARDINAL, &process);
+  // Some windows have another one tell this, so that programs that watch them aren't woken by each key.
+  Window teller = window;
+  property(display, window, "_NET_WM_USER_TIME_WINDOW", XA_WINDOW, &teller);
+  property(display, teller, "_NET_WM_USER_TIME", XA_CARDINAL, &last_input);
+  printf("%lu\n%lu\n%s\n%lu\n", window, process, hint.res_class ? hint.res_class : "", last_input);
   return 0;
 }
 

@@ -36,8 +36,8 @@ function machine({ programs, env = {} }: StandIns) {
   const fullEnv = { ...env, PATH: folder };
   const helper = 'linux-fast-paste';
   const tools = new PasteTools(fullEnv, () => (helper in programs ? join(folder, helper) : undefined));
-  const { calls, clipboard } = createFakeShell();
-  return { calls, clipboard, manager: new ClipboardManager(clipboard, { env: fullEnv, tools }) };
+  const shell = createFakeShell();
+  return { ...shell, manager: new ClipboardManager(shell, { env: fullEnv, tools }) };
 }
 
 /** The calls that send something, without the questions asked before. */
@@ -48,6 +48,7 @@ const sent = () =>
 
 const xterm = 'case "$1" in getactivewindow) echo 42;; getwindowclassname) echo XTerm;; *) exit 0;; esac';
 const editor = xterm.replace('XTerm', 'Mousepad');
+const steam = xterm.replace('XTerm', 'steam');
 const kitty = xterm.replace('XTerm', 'kitty');
 const emacs = xterm.replace('XTerm', 'Emacs');
 const wayland = { XDG_SESSION_TYPE: 'wayland' };
@@ -67,6 +68,12 @@ describe('the way a paste takes', () => {
       'a terminal pastes by another key',
       { programs: { xdotool: kitty, 'linux-fast-paste': '' } },
       ['linux-fast-paste --window 42 --terminal'],
+      'xtest',
+    ],
+    [
+      'Steam is no terminal, though "st" is one',
+      { programs: { xdotool: steam, 'linux-fast-paste': '' } },
+      ['linux-fast-paste --window 42'],
       'xtest',
     ],
     [
@@ -173,30 +180,45 @@ test.each<[string, ClipboardContent]>([
   expect(await clipboard.readImage()).toEqual(before.image);
 });
 
-test.each([
-  ['Mousepad', 0, 1],
-  ['Chromium', 1, 2],
-])(
-  'the text stays until %s has read it, but what the user copies meanwhile is kept',
-  async (name, before, after) => {
-    const xdotool = xterm.replace('XTerm', name);
-    const { clipboard, manager } = machine({ programs: { xdotool, 'linux-fast-paste': '' } });
-    await clipboard.write({ text: 'mine' });
-    clipboard.readings = before;
-    await manager.pasteText('the text');
-    await pause(500);
-    expect(await clipboard.readText()).toBe('the text');
-    clipboard.readings = after;
-    await expect.poll(() => clipboard.readText()).toBe('mine');
+test('the text stays until it is read twice, or a second after the first time', async () => {
+  const { clipboard, manager } = machine({ programs: { xdotool: editor, 'linux-fast-paste': '' } });
+  const textAfter = (ms: number) => pause(ms).then(() => clipboard.readText());
+  await clipboard.write({ text: 'mine' });
+  clipboard.readings = 0;
+  await manager.pasteText('read twice');
+  expect(await textAfter(500)).toBe('read twice');
+  clipboard.readings = 1;
+  expect(await textAfter(500)).toBe('read twice');
+  clipboard.readings = 2;
+  await expect.poll(() => clipboard.readText(), { timeout: 500 }).toBe('mine');
 
-    clipboard.readings = 0;
-    await manager.pasteText('the text');
-    await clipboard.write({ text: 'copied meanwhile' });
-    clipboard.readings = undefined;
-    await pause(500);
-    expect(await clipboard.readText()).toBe('copied meanwhile');
-  },
-);
+  clipboard.readings = 1;
+  await manager.pasteText('read once');
+  expect(await textAfter(800)).toBe('read once');
+  await expect.poll(() => clipboard.readText()).toBe('mine');
+});
+
+test('what the user copies meanwhile is kept', async () => {
+  const { clipboard, manager } = machine({ programs: { xdotool: editor, 'linux-fast-paste': '' } });
+  clipboard.readings = 0;
+  await manager.pasteText('the text');
+  await clipboard.write({ text: 'copied meanwhile' });
+  clipboard.readings = undefined;
+  await pause(500);
+  expect(await clipboard.readText()).toBe('copied meanwhile');
+});
+
+test('a text that nobody reads waits on the clipboard, and a notice says so', async () => {
+  const { clipboard, manager, notifications } = machine({
+    programs: { xdotool: editor, 'linux-fast-paste': '' },
+  });
+  await clipboard.write({ text: 'mine' });
+  clipboard.readings = 0;
+  await manager.pasteText('the text');
+  await expect.poll(() => notifications, { timeout: 4000 }).toHaveLength(1);
+  await pause(300);
+  expect(await clipboard.readText()).toBe('the text');
+});
 
 test('asked to keep the text, it stays', async () => {
   const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });

@@ -1,17 +1,22 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
-import type { ShellClipboard, ShellPage } from '../shell/contract.ts';
-import { ClipboardContent, type SavedClipboard } from './clipboardContent.ts';
+import { i18nMain } from '../base/i18nMain.ts';
+import type { Shell, ShellPage } from '../shell/contract.ts';
+import { ClipboardContent, ifItAnswers } from './clipboardContent.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
 import { DictationJoiner } from './dictationJoiner.ts';
 import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
 import { detectPasteTarget, focusedXWindow, type PasteTarget } from './pasteTarget.ts';
 import { PasteTools } from './pasteTools.ts';
-import { untilPasted } from './untilPasted.ts';
+import { untilRead } from './untilRead.ts';
 
 /** How long the text stays on the clipboard; where the desktop tells who reads it, from then on. */
 const RESTORE_DELAYS = { linux: 200, linux_kde_wayland: 600 };
+/** A page or an application can be busy for as long before it pastes. */
+const LONGEST_WAIT_MS = 3000;
+/** With the delay above it makes a second. */
+const LONGEST_BETWEEN_READINGS_MS = 800;
 
 interface World {
   env?: NodeJS.ProcessEnv;
@@ -20,24 +25,35 @@ interface World {
   isHotkeySeen?: () => boolean;
 }
 
+const describe = (result: Partial<PasteOutcome>): PasteOutcome => ({
+  platform: process.platform,
+  method: 'linux-tools',
+  inserted: false,
+  verified: false,
+  fallback: false,
+  reason: '',
+  verification: null,
+  ...result,
+});
+
 /** Puts text into the application that has the focus, by way of the clipboard. */
 export class ClipboardManager {
   readonly #env: NodeJS.ProcessEnv;
   readonly #tools: PasteTools;
   readonly #content: ClipboardContent;
-  readonly #clipboard: ShellClipboard;
+  readonly #shell: Pick<Shell, 'clipboard' | 'notify'>;
   readonly #joiner: DictationJoiner;
   /** Settles when the last paste is done and the clipboard holds again what it held before. */
   #pasteQueue: Promise<unknown> = Promise.resolve();
 
   constructor(
-    clipboard: ShellClipboard,
+    shell: Pick<Shell, 'clipboard' | 'notify'>,
     { env = process.env, tools = new PasteTools(env), isHotkeySeen = () => false }: World = {},
   ) {
     this.#env = env;
     this.#tools = tools;
-    this.#clipboard = clipboard;
-    this.#content = new ClipboardContent(clipboard, tools, () => getLinuxSessionInfo(env), env);
+    this.#shell = shell;
+    this.#content = new ClipboardContent(shell.clipboard, tools, () => getLinuxSessionInfo(env), env);
     const focusedWindow = () => focusedXWindow(getLinuxSessionInfo(env), tools, env);
     this.#joiner = new DictationJoiner(focusedWindow, isHotkeySeen);
   }
@@ -63,7 +79,7 @@ export class ClipboardManager {
   pasteText(text: string, options: PasteOptions = {}, page?: ShellPage): Promise<PasteOutcome> {
     const paste = this.#pasteQueue.then(() => this.#paste(text, options, page));
     this.#pasteQueue = paste.then(
-      ({ putBack }) => putBack,
+      ({ isOver }) => isOver,
       () => {},
     );
     return paste.then(({ outcome }) => outcome);
@@ -80,6 +96,11 @@ export class ClipboardManager {
     ]);
     const text = followsDictation ? this.#joiner.join(given, target) : given;
     await this.#content.writeText(text, page);
+    if (target.isElsewhere && !session.isWayland) {
+      this.#sayWhereTheTextIs();
+      return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
+    }
+
     const keystroke = chooseKeystroke(target, session);
     // A program that loses the primary selection also forgets what is marked in it, and the text would land beside
     // the marked words instead of in their place. So it is taken only where the key pastes from it.
@@ -92,15 +113,7 @@ export class ClipboardManager {
       throw error;
     });
 
-    const outcome: PasteOutcome = {
-      platform: process.platform,
-      method,
-      inserted: true,
-      verified: false,
-      fallback: false,
-      reason: 'sent-unverified',
-      verification: null,
-    };
+    const outcome = describe({ method, inserted: true, reason: 'sent-unverified' });
     const finishedAt = performance.now();
     const elapsedMs = Math.round(finishedAt - startedAt);
     const timings = {
@@ -109,9 +122,16 @@ export class ClipboardManager {
     };
     debugLogger.info('Text pasted', { ...outcome, textLength: text.length, elapsedMs, timings }, 'clipboard');
 
-    const delay = session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux;
-    const old = { clipboard, primary: restoreClipboard ? primary : text };
-    return { outcome, putBack: this.#putBack(old, { text, target, delay }, page) };
+    const putBack = async () => {
+      if (method !== 'xdotool-type' && !(await this.#isTaken(text, target))) return;
+      await pause(session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux);
+      if (clipboard) await this.#content.restore(clipboard, page);
+      const marked = restoreClipboard ? primary : text;
+      if (marked !== undefined) await this.#content.writePrimary(marked);
+    };
+    const failed = (error: Error) =>
+      debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
+    return { outcome, isOver: putBack().catch(failed) };
   }
 
   async #replacePrimary(text: string, keepOld: boolean) {
@@ -120,20 +140,27 @@ export class ClipboardManager {
     return old;
   }
 
-  /** What isn't given stays as it is. */
-  async #putBack(
-    { clipboard, primary }: { clipboard?: SavedClipboard; primary?: string },
-    { text, target, delay }: { text: string; target: PasteTarget; delay: number },
-    page?: ShellPage,
-  ) {
-    try {
-      if (!(await untilPasted(this.#clipboard, text, target))) return;
-      await this.#joiner.remember(text, target);
-      await pause(delay);
-      if (clipboard) await this.#content.restore(clipboard, page);
-      if (primary !== undefined) await this.#content.writePrimary(primary);
-    } catch (error) {
-      debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
+  /**
+   * Fulfilled when the target has read the text, as far as anybody can tell. False when the clipboard must stay as it
+   * is: nobody wanted the text, or the user has copied something else.
+   */
+  async #isTaken(text: string, target: PasteTarget): Promise<boolean> {
+    const { windowId } = target;
+    const read = windowId ? await untilRead(this.#shell.clipboard, windowId, 1, LONGEST_WAIT_MS) : undefined;
+    if (read === 0) {
+      this.#sayWhereTheTextIs();
+      return false;
     }
+    if (windowId && read === undefined && (await ifItAnswers(this.#shell.clipboard.readText())) !== text)
+      return false;
+    await this.#joiner.remember(text, target);
+    // Some programs look at the text themselves before the field that gets it does.
+    if (windowId) await untilRead(this.#shell.clipboard, windowId, 2, LONGEST_BETWEEN_READINGS_MS);
+    return true;
+  }
+
+  #sayWhereTheTextIs(): void {
+    const [title, body] = [i18nMain.t('paste.notTaken.title'), i18nMain.t('paste.notTaken.description')];
+    void this.#shell.notify({ title, body });
   }
 }

@@ -9,8 +9,8 @@ interface Hotkeys {
 }
 
 /** Brings text into the application that has the focus. */
-export function createOutput({ clipboard }: Shell, windowManager: WindowManager, hotkeys: Hotkeys) {
-  const clipboardManager = new ClipboardManager(clipboard, { isHotkeySeen: hotkeys.isSeenByWindows });
+export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys: Hotkeys) {
+  const clipboardManager = new ClipboardManager(shell, { isHotkeySeen: hotkeys.isSeenByWindows });
   return {
     channels: outputChannels,
     requests: pasteRequests(clipboardManager, () => windowManager.mainWindow),

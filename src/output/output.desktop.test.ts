@@ -15,7 +15,7 @@ shareStage(
   () => openTestShell({ 'index.html': '<textarea autofocus></textarea>' }),
   (opened) => {
     stage = opened;
-    clipboardManager = new ClipboardManager(stage.shell.clipboard, { env: stage.desktop.env });
+    clipboardManager = new ClipboardManager(stage.shell, { env: stage.desktop.env });
   },
 );
 beforeEach(() => stage.shell.clipboard.write({ text: COPIED }));
@@ -81,8 +81,7 @@ describe.each(Object.entries(targets))('%s', (_, open) => {
   test.each(texts)('gets %s exactly', async (_, text) => {
     const target = await open();
     await clipboardManager.pasteText(text);
-    await clipboardManager.pasteText('!');
-    await expectPasted(target, `${text}!`);
+    await expectPasted(target, text);
   });
 });
 
@@ -107,6 +106,11 @@ test('dictations that follow each other are parted by a blank, unless something 
   await stage.desktop.keys.tap('Return');
   await dictate('три');
   await expectPasted(editor, 'раз два\nтри');
+});
+
+test('with no window to paste into the text waits on the clipboard', async () => {
+  expect(await clipboardManager.pasteText('text')).toMatchObject({ inserted: false, fallback: true });
+  expect(await stage.shell.clipboard.readText()).toBe('text');
 });
 
 describe('a text arrives', () => {

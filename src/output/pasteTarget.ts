@@ -12,6 +12,8 @@ import { askTool } from './runTool.ts';
 export interface XWindow {
   /** In decimal. */
   windowId?: string;
+  /** No X11 window has it, says the X server. */
+  isElsewhere?: boolean;
   /** The X server's time of what was last typed or clicked in it; undefined where the window doesn't tell. */
   lastInput?: string;
 }
@@ -23,8 +25,6 @@ export interface PasteTarget extends XWindow {
   needsShiftInsert: boolean;
   /** No window told its class or program. */
   isUnknown: boolean;
-  /** How often it reads the clipboard for one paste. */
-  readings: number;
 }
 
 // An entry counts wherever it stands in a name.
@@ -42,7 +42,6 @@ const TERMINAL_CLASSES = [
   'terminology',
   'wezterm',
   'foot',
-  'st',
   'yakuake',
   'ghostty',
   'guake',
@@ -60,10 +59,10 @@ const SHIFT_INSERT_PROGRAMS = ['konsole', 'xterm', 'rxvt', 'emacs', 'gvim'];
 export function classifyTarget(signals: string[]): Omit<PasteTarget, keyof XWindow> {
   const has = (names: string[]) => signals.some((signal) => names.some((name) => signal.includes(name)));
   return {
-    inTerminal: has(TERMINAL_CLASSES),
+    // "st" is a terminal, too, but stands in the names of many other programs.
+    inTerminal: has(TERMINAL_CLASSES) || signals.some((signal) => /^st(-|$)/.test(signal)),
     needsShiftInsert: has(SHIFT_INSERT_PROGRAMS),
     isUnknown: signals.length === 0,
-    readings: has(['chrom']) ? 2 : 1, // this browser looks at the text itself before its page hears of the key
   };
 }
 
@@ -105,6 +104,7 @@ export async function focusedXWindow(
   const helper = tools.resolveLinuxFastPasteBinary();
   if (helper) {
     const [windowId, pid, xClass, lastInput] = (await ask(helper, '--target'))?.split('\n') ?? [];
+    if (windowId === '0') return { isElsewhere: true };
     return { windowId, pid, xClass, lastInput: lastInput === '0' ? undefined : lastInput };
   }
   if (!tools.commandExists('xdotool')) return {};

@@ -73,8 +73,8 @@ export class FakeDialogs {
 export class FakeClipboard {
   /** What is on it; a test that plays another program sets it here. */
   readonly contents: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
-  /** What `timesRead` answers: other programs read at once. */
-  readings: number | undefined = 1;
+  /** What `timesRead` answers: other programs read at once, and some of them twice. */
+  readings: number | undefined = 2;
 
   async formats(selection: Selection = 'clipboard') {
     const { text, html, image } = this.contents[selection];
