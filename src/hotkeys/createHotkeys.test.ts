@@ -79,6 +79,7 @@ test('a press that the listener and the desktop both tell of toggles once', asyn
   keyboard.start('F8');
   keyboard.emit('key-down', 'F8');
   shell.press('F8');
+  keyboard.emit('key-up', 'F8');
   await settle();
   expect(told()).toEqual(['toggle-dictation']);
 
@@ -86,6 +87,20 @@ test('a press that the listener and the desktop both tell of toggles once', asyn
   shell.press('F8');
   await settle();
   expect(told()).toEqual(['toggle-dictation', 'toggle-dictation']);
+});
+
+test('a tap of modifiers that begins a shortcut of another program toggles nothing', async () => {
+  await start('tap', 'Control+Super');
+  keyboard.emit('key-down', 'Control+Super');
+  keyboard.emit('other-key');
+  await vi.advanceTimersByTimeAsync(200);
+  keyboard.emit('key-up', 'Control+Super');
+  await settle();
+  expect(told()).toEqual([]);
+  keyboard.emit('key-down', 'Control+Super');
+  await vi.advanceTimersByTimeAsync(200);
+  keyboard.emit('key-up', 'Control+Super');
+  expect(told()).toEqual(['toggle-dictation']);
 });
 
 test('a change of mode or hotkey ends what is held, and the listener follows', async () => {

@@ -30,6 +30,8 @@ interface World {
 /** What presses of the dictation hotkey lead to, however they are noticed. */
 export class DictationCommands {
   readonly pushToTalk = new HoldToTalk((command) => this.run(command));
+  /** Of modifiers alone, with which other programs' shortcuts begin: it counts once no other key has followed. */
+  readonly tap = new HoldToTalk((command) => void (command === 'stop' || this.toggle()));
   /** While a page catches a new hotkey, presses are meant for it alone. */
   isListeningMode = false;
   readonly #world: World;

@@ -22,7 +22,7 @@ test.each([
     ['+', 100, '-', '+', 200, '-'],
     ['hide at 100', 'start at 250', 'stop at 300'],
   ],
-  ['another key at once', {}, ['+', 100, 'other', 400, '-'], ['hide at 100']],
+  ['another key at once', {}, ['+', 100, 'other', 400, '-'], []],
   ['another key while one speaks', {}, ['+', 200, 'other', 400, '-'], ['start at 150', 'stop at 600']],
   ['a release without a press', {}, ['-', 200], []],
   ['a key that bounces', bouncing, ['+', 200, '-', 60, '+', 200, '-'], ['start at 150', 'stop at 200']],

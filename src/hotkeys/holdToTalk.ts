@@ -50,8 +50,9 @@ export class HoldToTalk {
     this.#become(release(this.#hold, performance.now()));
   }
 
+  /** Whatever else this key begins is no dictation. */
   interrupt(): void {
-    this.#become(interrupt(this.#hold, performance.now()));
+    this.#hold = interrupt(this.#hold, performance.now());
   }
 
   #become(next: Hold): void {

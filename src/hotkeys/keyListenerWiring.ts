@@ -44,12 +44,16 @@ export class KeyListenerWiring {
 
     listener.on('key-down', () => {
       if (settings.getActivationMode() === 'push') void commands.hold();
-      else void commands.toggle();
+      else commands.tap.press();
     });
-    listener.on('key-up', () => commands.pushToTalk.release());
+    listener.on('key-up', () => {
+      commands.pushToTalk.release();
+      commands.tap.release();
+    });
     listener.on('other-key', () => {
       const hotkey = hotkeyManager.getCurrentHotkey();
       if (isModifierOnlyHotkey(hotkey) || isRightSideModifier(hotkey)) commands.pushToTalk.interrupt();
+      commands.tap.interrupt();
     });
 
     listener.on('ready', (isDown) => {
