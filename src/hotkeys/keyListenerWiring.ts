@@ -58,8 +58,9 @@ export class KeyListenerWiring {
 
     listener.on('ready', (isDown) => {
       this.#takeKey();
-      if (!this.#restart || settings.getActivationMode() === 'tap') return;
+      const isRestarted = this.#restart !== undefined;
       this.#restart = undefined;
+      if (!isRestarted || settings.getActivationMode() === 'tap') return;
       // The one before it could not see this press to its end, or not at all.
       if (isDown) void commands.hold();
       else commands.pushToTalk.release();
@@ -79,6 +80,7 @@ export class KeyListenerWiring {
       tellPage('error', message);
       if (performance.now() - this.#startedAt > LONGEST_DELAY_MS) this.#nextDelay = FIRST_DELAY_MS;
       if (this.#nextDelay > SHORT_DELAY_MS) this.#leaveKeyToOthers('windows.pttUnavailable');
+      clearTimeout(this.#restart);
       this.#restart = setTimeout(() => this.#listen(), this.#nextDelay);
       this.#nextDelay = Math.min(this.#nextDelay * 2, LONGEST_DELAY_MS);
     });
