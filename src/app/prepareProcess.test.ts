@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createFakeShell } from '../shell/fake.ts';
-import { needsX11, prepareProcess } from './prepareProcess.ts';
+import { prepareProcess } from './prepareProcess.ts';
 import { resolveReleaseChannel } from './releaseChannel.ts';
 
 test.each<[env: NodeJS.ProcessEnv, isPackaged: boolean, channel: string]>([
@@ -53,15 +53,4 @@ test.each([
   });
   prepareProcess(shell, { HALVORA_CHANNEL }, 'win32');
   expect(shell.callsTo('win32.setAppId')).toEqual([[id]]);
-});
-
-test.each<[session: string, desktop: string | undefined, args: string[], x11: boolean]>([
-  ['wayland', 'KDE', [], true],
-  ['wayland', 'ubuntu:GNOME', [], true],
-  ['wayland', 'Hyprland', [], false],
-  ['wayland', 'sway', ['--ozone-platform=x11'], true],
-  ['wayland', undefined, [], false],
-  ['x11', 'KDE', [], false],
-])('a %s session of %s with %j needs the X11 side: %s', (XDG_SESSION_TYPE, desktop, args, x11) => {
-  expect(needsX11({ XDG_SESSION_TYPE, XDG_CURRENT_DESKTOP: desktop }, args)).toBe(x11);
 });

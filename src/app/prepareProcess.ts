@@ -23,17 +23,6 @@ export function prepareProcess(
   // The pages' automatic theme is to be the light one there, whatever the system prefers.
   if (platform === 'win32') app.setTheme('light');
   win32?.setAppId(`com.brindlelabs.halvora${channel === 'production' ? '' : `.${channel}`}`);
-  if (platform === 'linux') {
-    // Desktop portals remember permissions by this name.
-    app.setDesktopFileName('halvora.desktop');
-    if (needsX11(env)) env.GDK_BACKEND ??= 'x11,*'; // where there is no X11 side, better Wayland than nothing
-  }
-}
-
-/** Under their Wayland sessions a panel can't be placed or kept on top; their X11 side lets it. */
-export function needsX11(env: NodeJS.ProcessEnv, args = process.argv): boolean {
-  if (args.includes('--ozone-platform=x11')) return true;
-  return (
-    env.XDG_SESSION_TYPE === 'wayland' && /kde|gnome|ubuntu|unity|cosmic/i.test(env.XDG_CURRENT_DESKTOP ?? '')
-  );
+  // Desktop portals remember permissions by this name.
+  if (platform === 'linux') app.setDesktopFileName('halvora.desktop');
 }

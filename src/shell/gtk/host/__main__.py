@@ -13,15 +13,18 @@ gi.require_version('Soup', '3.0')
 gi.require_version('Dbusmenu', '0.4')
 gi.require_version('Secret', '1')
 
+# Wayland lets nobody place a window or keep it on top, but its sessions have an X11 side. The display is opened as
+# soon as Gdk is loaded.
+os.environ['GDK_BACKEND'] = 'x11'
+
 from gi.repository import Gdk, GLib  # noqa: E402
 
 GLib.set_prgname('Vorlen')  # taskbars name a group of windows as GTK finds it when it is loaded
-Gdk.set_allowed_backends('x11,*')  # Wayland lets nobody place a window or keep it on top
 
 from gi.repository import Gtk  # noqa: E402
 
 if Gdk.Display.get_default() is None:
-    sys.exit('No display can be reached')
+    sys.exit('No X11 display can be reached')
 
 from . import pipe  # noqa: E402
 

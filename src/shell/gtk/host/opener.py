@@ -21,6 +21,7 @@ def open_address(address):
             answer.give()
 
     context = Gdk.Display.get_default().get_app_launch_context()
+    context.unsetenv('GDK_BACKEND')  # only our own windows need X11
     Gio.AppInfo.launch_default_for_uri_async(address, context, None, callback(launched))
     return answer
 
