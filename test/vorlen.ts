@@ -1,8 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { appFolder } from '../src/base/folders.ts';
+import { appFolder, resourcesFolder } from '../src/base/folders.ts';
 import { createGtkShell } from '../src/shell/gtk/gtkShell.ts';
 import { getMainWindowPosition } from '../src/windows/windowPositions.ts';
 import type { Desktop } from './desktop/desktop.ts';
@@ -35,7 +35,9 @@ export function lettersWrong(text: string, expected: string): number {
 
 /** The whole application, started as people start it. Fulfilled when it waits for the hotkey. */
 export async function startVorlen(desktop: Desktop, args: string[] = []): Promise<ChildProcess> {
-  const program = desktop.start('npm', ['start', '--silent', '--', ...args], {
+  const start = ['npm', 'start', '--silent', '--', ...args];
+  const [command = '', ...rest] = desktop.env.WAYLAND_DISPLAY ? hearingTheScreen(desktop, start) : start;
+  const program = desktop.start(command, rest, {
     cwd: appFolder,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -43,6 +45,25 @@ export async function startVorlen(desktop: Desktop, args: string[] = []): Promis
   // The control panel takes the keyboard when it opens.
   while (!(await desktop.focusedWindow())) await pause(10);
   return program;
+}
+
+/**
+ * Under Wayland the key listener reads the input devices, and a virtual screen has none. So it listens to the screen
+ * instead, as it does under X11; all else is as it would be.
+ */
+function hearingTheScreen(desktop: Desktop, command: string[]): string[] {
+  const listener = 'bin/linux-key-listener';
+  const resources = path.join(desktop.home, 'resources');
+  const standIn = path.join(desktop.home, 'listen-to-screen');
+  const asUnderX11 = `env -u WAYLAND_DISPLAY DISPLAY=${desktop.screenDisplay}`;
+  writeFileSync(standIn, `#!/bin/sh\nexec ${asUnderX11} ${resources}/${listener} "$@"\n`, { mode: 0o755 });
+  const inPlaceOf = (path: string, other: string) => ['--ro-bind', other, path];
+  return [
+    ...['bwrap', '--dev-bind', '/', '/'],
+    ...inPlaceOf(resources, resourcesFolder),
+    ...inPlaceOf(path.join(resourcesFolder, listener), standIn),
+    ...command,
+  ];
 }
 
 /** As if its user had quit it; npm, which started it, would end before it has. */

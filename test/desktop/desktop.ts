@@ -47,8 +47,8 @@ export class Desktop implements AsyncDisposable {
   /** The screen, from its upper left corner. */
   readonly bounds: { x: number; y: number; width: number; height: number };
   readonly #isWayland: boolean;
-  /** The virtual screen, where keys and the mouse are real. Sway stands on it as one large window. */
-  #screenDisplay = '';
+  /** The X11 display of the virtual screen, where keys and the mouse are real. Sway stands on it as one large window. */
+  screenDisplay = '';
   readonly #programs = new Set<ChildProcess>();
   /** What ends each key or button that is held down, in the words of xdotool. */
   readonly #releases = new Map<string, string[]>();
@@ -102,8 +102,8 @@ export class Desktop implements AsyncDisposable {
   async #openScreen(): Promise<void> {
     const size = `${this.bounds.width}x${this.bounds.height}x24`;
     const screen = ['-screen', '0', size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
-    this.#screenDisplay = `:${await this.#serve('Xvfb', screen)}`;
-    this.env.DISPLAY = this.#screenDisplay;
+    this.screenDisplay = `:${await this.#serve('Xvfb', screen)}`;
+    this.env.DISPLAY = this.screenDisplay;
     const address = `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`;
     const bus = await this.#serve('dbus-daemon', [
       `--config-file=${beside('bus.conf')}`,
@@ -283,7 +283,7 @@ export class Desktop implements AsyncDisposable {
   }
 
   #xdotool(...args: string[]): Promise<string> {
-    return output('xdotool', args, { ...this.env, DISPLAY: this.#screenDisplay });
+    return output('xdotool', args, { ...this.env, DISPLAY: this.screenDisplay });
   }
 
   #run(command: string, args: string[]): Promise<string> {

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { startDesktop } from './desktop/desktop.ts';
+import { createSpeaker, expectSpoken, type Recording } from './speaker.ts';
+import { recordings, startVorlen } from './vorlen.ts';
+
+const [recording] = recordings as [Recording];
+
+test('under sway a spoken sentence stands in an X11 window', async () => {
+  await using desktop = await startDesktop({ wayland: true, env: { DICTATION_KEY: 'F8' } });
+  await startVorlen(desktop);
+  const editor = await desktop.openEditor('X11', { GDK_BACKEND: 'x11' });
+  await expect.poll(() => desktop.pixel(800, 800)).toBe('#ffffff'); // it is drawn later than it gets the keyboard
+  const speaker = createSpeaker(desktop, editor);
+  expectSpoken(await speaker.newText(() => speaker.dictate(recording)), recording);
+});
