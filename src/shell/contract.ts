@@ -86,6 +86,8 @@ export interface ShellApp extends EventEmitter<AppEvents> {
   readonly prefersDark: boolean;
   /** Fixes the theme whatever the desktop prefers; 'system' follows it again. */
   setTheme(theme: 'system' | 'light' | 'dark'): void;
+  /** The desktop started it at login, where it was to open hidden: no window is to come between. */
+  readonly startsHidden: boolean;
   opensAtLogin(): Promise<boolean>;
   setOpensAtLogin(settings: { open: boolean; hidden: boolean }): Promise<void>;
 }

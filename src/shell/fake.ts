@@ -138,6 +138,7 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   name = 'Vorlen';
   readonly version: string;
   readonly isPackaged: boolean;
+  startsHidden = false;
   isReady = false;
   prefersDark = false;
   /** Set by `exit`, and by a `quit` that nobody cancelled; the process goes on. */

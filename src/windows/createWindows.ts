@@ -14,6 +14,9 @@ export function createWindows(shell: Shell, settings: EnvironmentManager) {
   const trayManager = new TrayManager(shell, windowManager);
   windowManager.controlPanel.ensureTrayHandler = () => trayManager.ensureTray();
   followAppEvents(shell, windowManager);
+  const openUnlessTray = async () => {
+    if (!(await trayManager.awaitTray())) await trayManager.showControlPanelFromTray();
+  };
   return {
     windowManager,
     trayManager,
@@ -23,7 +26,8 @@ export function createWindows(shell: Shell, settings: EnvironmentManager) {
       const startsMinimized = settings.getStartMinimized();
       debugLogger.info('Start minimized', { enabled: startsMinimized });
       await windowManager.createMainWindow();
-      if (!startsMinimized) await windowManager.createControlPanelWindow();
+      if (shell.app.startsHidden) void openUnlessTray();
+      else if (!startsMinimized) await windowManager.createControlPanelWindow();
       const hasTray = await trayManager.ensureTray();
       if (shell.mac) await applyDockIconSetting(settings, windowManager.dockIcon, hasTray);
     },

@@ -5,6 +5,8 @@ import { i18nMain } from '../base/i18nMain.ts';
 import type { MenuItem, Shell, ShellTray } from '../shell/contract.ts';
 import type { WindowManager } from './windowManager.ts';
 
+const LONGEST_LOGIN_MS = 20_000;
+
 /** The icon that leads back to a hidden control panel. */
 export class TrayManager {
   readonly #shell: Shell;
@@ -28,6 +30,16 @@ export class TrayManager {
       debugLogger.error('Error creating tray icon', { error }, 'tray');
       return false;
     }
+  }
+
+  /** The same at login, where the panel that shows the icon may come after us. */
+  async awaitTray(): Promise<boolean> {
+    if (await this.ensureTray()) return true;
+    const tray = await this.#tray;
+    return new Promise((resolve) => {
+      tray?.once('visibility-changed', resolve);
+      setTimeout(resolve, LONGEST_LOGIN_MS, false);
+    });
   }
 
   /** Puts the menu into the language that was just chosen. */

@@ -9,13 +9,14 @@ import type { AppEvents, Folder, ShellApp } from '../contract.ts';
 import type { HostConnection } from './hostConnection.ts';
 import { HostKeeper } from './hostKeeper.ts';
 import { takeInstanceLock } from './instanceLock.ts';
-import { LoginEntry } from './loginEntry.ts';
+import { HIDDEN, LoginEntry, startCommand } from './loginEntry.ts';
 
 export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   name = packageJson.name;
   readonly version = packageJson.version;
-  /** An installation's start command says so; whatever runs from its source folder is in development. */
-  readonly isPackaged = process.env.VORLEN_PACKAGED === '1';
+  /** An installation's start command says its own path; whatever runs from its source folder is in development. */
+  readonly isPackaged = Boolean(process.env.VORLEN_PACKAGED);
+  readonly startsHidden = process.argv.includes(HIDDEN);
   readonly #host: HostConnection;
   readonly #keeper: HostKeeper;
   readonly #started = Promise.withResolvers<void>();
@@ -123,8 +124,8 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   async opensAtLogin(): Promise<boolean> {
     return this.#loginEntry().exists();
   }
-  async setOpensAtLogin({ open }: { open: boolean }): Promise<void> {
-    const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  async setOpensAtLogin({ open, hidden }: { open: boolean; hidden: boolean }): Promise<void> {
+    const command = hidden ? [...startCommand(), HIDDEN] : startCommand();
     await (open ? this.#loginEntry().write(this.name, command) : this.#loginEntry().remove());
   }
   #loginEntry = () => new LoginEntry(join(this.getFolder('appData'), 'autostart', this.#desktopFile));

@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { LoginEntry } from './loginEntry.ts';
+import { LoginEntry, startCommand } from './loginEntry.ts';
 
 /** As a session starts what lies in its autostart folder. */
 const START = `
@@ -27,4 +27,12 @@ test('the desktop starts the very command that was written, and nothing once it 
   await entry.remove();
   expect(entry.exists()).toBe(false);
   rmSync(folder, { recursive: true });
+});
+
+test.each([
+  [{}, ['/usr/bin/node', '/src/main.ts']],
+  [{ VORLEN_PACKAGED: '/usr/bin/vorlen' }, ['/usr/bin/vorlen']],
+])('with %j it is started by %j, without what was meant for one run', (env, command) => {
+  const argv = ['/usr/bin/node', '/src/main.ts', '--log-level=debug'];
+  expect(startCommand({ env, argv })).toEqual(command);
 });

@@ -2,7 +2,15 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-/** The desktop starts every entry in the user's autostart folder at login; there is no hidden way to be started. */
+/** Desktops have no hidden way to start a program, so it is told. */
+export const HIDDEN = '--hidden';
+
+/** What starts the application anew; what it was told for this one run is left out. */
+export function startCommand({ env, argv }: Pick<NodeJS.Process, 'env' | 'argv'> = process): string[] {
+  return env.VORLEN_PACKAGED ? [env.VORLEN_PACKAGED] : argv.slice(0, 2);
+}
+
+/** The desktop starts every entry in the user's autostart folder at login. */
 export class LoginEntry {
   readonly #path: string;
 
