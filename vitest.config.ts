@@ -34,7 +34,7 @@ export default defineConfig({
           testTimeout: 600_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 60_000 } },
-          maxWorkers: '40%',
+          maxWorkers: '60%',
           // Keys, sound and windows happen in real time, which a busy machine can hold up.
           retry: 2,
           sequence: { groupOrder: 1 },

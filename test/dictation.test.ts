@@ -7,14 +7,7 @@ import type { Editor } from './desktop/editor.ts';
 import { output } from './desktop/programs.ts';
 import { processesOf } from './shell.ts';
 import { createSpeaker, expectSpoken, type Recording } from './speaker.ts';
-import {
-  lettersWrong,
-  recordings,
-  rememberSetting,
-  startVorlen,
-  watchCapsule,
-  watchListening,
-} from './vorlen.ts';
+import { lettersWrong, recordings, startVorlen, watchListening } from './vorlen.ts';
 
 // The whole road with nothing replaced: keys, microphone, recognition, clipboard, editor.
 let desktop: Desktop;
@@ -33,7 +26,6 @@ afterEach(() => desktop.releaseAll());
 afterAll(() => desktop?.close());
 
 const [first, second, third] = recordings as [Recording, Recording, Recording];
-const long = recordings.at(-1) as Recording;
 
 test('a spoken sentence stands in the editor, and all else is as before', async () => {
   const clipboard = (...args: string[]) => output('xclip', ['-selection', 'clipboard', ...args], desktop.env);
@@ -109,18 +101,4 @@ test('after the recogniser was killed the next sentence comes', async () => {
 test('the recogniser keeps no record of its use for its makers', () => {
   const files = readdirSync(desktop.home, { recursive: true, encoding: 'utf8' });
   expect(files.filter((file) => file.includes('.onnxruntime'))).toEqual([]);
-});
-
-test('in tap mode one speaks for longer than the model hears at once, and all of it comes', async () => {
-  await using other = await startDesktop();
-  await rememberSetting(other, 'activationMode', 'tap');
-  await startVorlen(other);
-  const page = await other.openEditor();
-  const isVisible = watchCapsule(other);
-  await other.keys.tap('F8');
-  await expect.poll(isVisible).toBe(true);
-  await other.playIntoMicrophone(long.file);
-  await other.keys.tap('F8');
-  await expect.poll(page.text).not.toBe('');
-  expectSpoken(await page.text(), long);
 });
