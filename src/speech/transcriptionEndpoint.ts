@@ -1,9 +1,9 @@
 import http from 'node:http';
 import https from 'node:https';
 import { text } from 'node:stream/consumers';
-import { isSecureEndpoint } from '../base/common/hostPolicy.ts';
 import { answerTo } from '../base/httpGet.ts';
 import {
+  assertSecureEndpoint,
   CORVENA_TRANSCRIPTION_MODEL,
   isBuiltInCorvenaEndpoint,
   resolveCorvenaTranscriptionUrl,
@@ -44,12 +44,6 @@ export function buildMultipartBody(
   return { body, boundary };
 }
 
-/** Recordings are private: neither a configured address nor a redirect may take them over an open line. */
-function assertSecure(address: URL, configured: unknown = address): void {
-  if (!isSecureEndpoint(address.href))
-    throw new Error(`Insecure Corvena transcription endpoint: ${configured}`);
-}
-
 /** Unlike `fetch` this waits as long as a long recording takes. */
 export async function postMultipart(
   address: string | URL,
@@ -68,7 +62,7 @@ export async function postMultipart(
   if (location && [301, 302, 307, 308].includes(statusCode) && redirectsLeft > 0) {
     response.resume();
     const target = new URL(location, url);
-    assertSecure(target);
+    assertSecureEndpoint(target.href);
     return postMultipart(target, body, boundary, redirectsLeft - 1);
   }
   const reply = await text(response);
@@ -107,7 +101,7 @@ export async function transcribeBufferWithCorvena(
     return answer((await engine.transcribeAudioBuffer(audio)).text);
   }
   const address = new URL(resolveCorvenaTranscriptionUrl(baseUrl));
-  assertSecure(address, baseUrl);
+  assertSecureEndpoint(address.href, baseUrl);
   const { body, boundary } = buildMultipartBody(audio, fileName, contentType, { model, language });
   const { statusCode, data } = await postMultipart(address, body, boundary);
   const reply = data as { text?: unknown; error?: unknown } | null;

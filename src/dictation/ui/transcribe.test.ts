@@ -94,6 +94,8 @@ test.each([
   [[200, 'null'], { message: expect.stringMatching(/^Failed to parse API response: /) }],
   [[200, '{"text": 7}'], { message: expect.stringMatching(/^Failed to parse API response: /) }],
   [undefined, { message: expect.any(String) }],
+  // A redirect could take the recording over an open line.
+  [[307, ''], { message: 'fetch failed' }],
 ] as const)('a remote endpoint that answers %j', async (given, expected) => {
   answer = given as typeof answer;
   await expect(ask()).rejects.toMatchObject(expected);

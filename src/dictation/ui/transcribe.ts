@@ -1,8 +1,8 @@
 import type { ParseKeys } from 'i18next';
-import { isSecureEndpoint } from '../../base/common/hostPolicy.ts';
 import { logger } from '../../base/ui/logger.ts';
 import { DEFAULT_API_BASE, type SettingValues } from '../../settings/common/settings.ts';
 import {
+  assertSecureEndpoint,
   BUILT_IN_CORVENA_API_BASE,
   CORVENA_TRANSCRIPTION_MODEL,
   isBuiltInCorvenaEndpoint,
@@ -40,9 +40,7 @@ export const usesBuiltInEngine = (settings: Addresses): boolean =>
 /** Where recordings go: to an address, or to the engine inside this application. */
 export function getTranscriptionEndpoint(settings: Addresses): string {
   const endpoint = resolveCorvenaTranscriptionUrl(getBaseAddress(settings));
-  if (!isBuiltInCorvenaEndpoint(endpoint) && !isSecureEndpoint(endpoint)) {
-    throw new TranscriptionError(`Insecure Corvena transcription endpoint: ${endpoint}`);
-  }
+  if (!isBuiltInCorvenaEndpoint(endpoint)) assertSecureEndpoint(endpoint);
   return endpoint;
 }
 
@@ -90,7 +88,8 @@ async function askEndpoint(
   if (language) body.append('language', language);
 
   const signal = AbortSignal.timeout(getLongestWaitMs(wav));
-  const response = await fetch(endpoint, { method: 'POST', body, signal });
+  // A page isn't told where a redirect leads; it could be over an open line.
+  const response = await fetch(endpoint, { method: 'POST', body, signal, redirect: 'error' });
   const reply = await response.text();
   if (!response.ok) throw refusal(response.status, reply);
   return readText(reply);

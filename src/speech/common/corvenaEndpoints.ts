@@ -1,3 +1,5 @@
+import { isSecureEndpoint } from '../../base/common/hostPolicy.ts';
+
 export const CORVENA_TRANSCRIPTION_MODEL = 'corvena-v3-e2e-rnnt';
 
 /** The address that means the engine inside this application. */
@@ -26,4 +28,9 @@ export function resolveCorvenaTranscriptionUrl(baseUrl: unknown): string {
   const address = withoutTrailingSlashes(baseUrl);
   if (!address) throw new Error('Corvena transcription endpoint is not configured');
   return TRANSCRIPTION_PATH.test(address) ? address : `${address}/audio/transcriptions`;
+}
+
+/** Recordings are private: neither a configured address nor a redirect may take them over an open line. */
+export function assertSecureEndpoint(address: string, configured: unknown = address): void {
+  if (!isSecureEndpoint(address)) throw new Error(`Insecure Corvena transcription endpoint: ${configured}`);
 }
