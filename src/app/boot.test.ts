@@ -32,6 +32,11 @@ test('the application starts with both windows, every request answered, and quit
   const answered = register.mock.calls.flatMap(([table]) => Object.keys(table)).sort();
   expect(answered).toEqual(Object.keys(bridgeTable).sort());
 
+  shell.app.emit('desktop-lost', 'Segmentation fault');
+  expect(shell.callsTo('dialogs.showMessageAndWait')).toEqual([
+    [expect.objectContaining({ detail: 'Segmentation fault' })],
+  ]);
+
   shell.app.quit();
   await vi.waitUntil(() => shell.app.exitCode === 0, 10_000);
 });

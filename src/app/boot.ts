@@ -18,7 +18,9 @@ import {
   ensureAutoStartEnabledByDefault,
   logStartupState,
   offerSystemAudio,
+  sayDiskIsFull,
   sayHowToDictate,
+  sayWhyItEnds,
   setMacDockIcon,
   setupProductionPath,
 } from './startupSteps.ts';
@@ -29,6 +31,7 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
   const rooms: Room[] = [];
   const sidecarRegistry = new SidecarRegistry();
   holdQuit(shell, rooms, sidecarRegistry);
+  shell.app.once('desktop-lost', (lastWords) => sayWhyItEnds(shell, lastWords));
   try {
     trustSystemCertificates();
     await connected;
@@ -40,6 +43,7 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
     void ensureAutoStartEnabledByDefault(shell.app);
     for (const room of rooms) await room.start?.();
     sayHowToDictate(await hotkeys.ready, settings.getActivationMode());
+    if (!shell.app.keepsSettings) sayDiskIsFull(shell); // now that the pages have told the language
   } catch (error) {
     failStart(shell, error as Error);
   }

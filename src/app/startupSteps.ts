@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
+import { i18nMain } from '../base/i18nMain.ts';
 import type { Shell, ShellApp } from '../shell/contract.ts';
 
 const PROGRAM_FOLDERS = ['/usr/local/bin', '/opt/homebrew/bin', '/usr/bin', '/bin', '/usr/sbin', '/sbin'];
@@ -84,6 +85,24 @@ export async function ensureAutoStartEnabledByDefault(
   } catch (error) {
     debugLogger.error('Failed to enable auto-start by default', { error });
   }
+}
+
+export function sayDiskIsFull({ dialogs }: Pick<Shell, 'dialogs'>): void {
+  void dialogs.showMessage({
+    kind: 'warning',
+    title: i18nMain.t('dialog.diskFull.title'),
+    message: i18nMain.t('dialog.diskFull.title'),
+    detail: i18nMain.t('dialog.diskFull.message'),
+  });
+}
+
+export function sayWhyItEnds({ dialogs }: Pick<Shell, 'dialogs'>, lastWords: string): void {
+  dialogs.showMessageAndWait({
+    kind: 'error',
+    title: i18nMain.t('dialog.desktopLost.title'),
+    message: i18nMain.t('dialog.desktopLost.message'),
+    detail: lastWords,
+  });
 }
 
 /** For whoever started the application from a terminal. */

@@ -54,6 +54,8 @@ export interface AppEvents {
   /** Somebody asked to quit. Who cancels the request ends the application with `exit`, once all is in order. */
   'quit-requested': [request: Cancellable];
   'dark-changed': [dark: boolean];
+  /** Its windows can't be shown any more, and the application ends as soon as all have heard why. */
+  'desktop-lost': [lastWords: string];
   /** The icon in the macOS dock was clicked. */
   activated: [];
   'address-opened': [address: string];
@@ -83,6 +85,8 @@ export interface ShellApp extends EventEmitter<AppEvents> {
   quit(): void;
   /** Ends the process now, without asking anyone. */
   exit(code: number): void;
+  /** False while the disk is full: what pages keep then lasts only for this run. */
+  readonly keepsSettings: boolean;
   readonly prefersDark: boolean;
   /** Fixes the theme whatever the desktop prefers; 'system' follows it again. */
   setTheme(theme: 'system' | 'light' | 'dark'): void;

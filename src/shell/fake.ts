@@ -141,6 +141,7 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   startsHidden = false;
   isReady = false;
   prefersDark = false;
+  keepsSettings = true;
   /** Set by `exit`, and by a `quit` that nobody cancelled; the process goes on. */
   exitCode: number | undefined;
   closeAll = () => {};

@@ -97,6 +97,21 @@ test('a page that died comes back', async () => {
   expect(shell.callsTo('page.reload')).toHaveLength(1);
 });
 
+test('a page that dies at every start is told of once, and tried ever less often', async () => {
+  const { shell, window } = await openPanel();
+  for (const pause of [500, 2000, 8000, 32_000]) {
+    const before = shell.callsTo('page.reload').length;
+    window.page.emit('gone', { reason: 'oom', exitCode: -1 });
+    await vi.advanceTimersByTimeAsync(pause - 1);
+    expect(shell.callsTo('page.reload')).toHaveLength(before);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(shell.callsTo('page.reload')).toHaveLength(before + 1);
+  }
+  expect(shell.callsTo('dialogs.showMessage')).toEqual([
+    [expect.objectContaining({ detail: expect.stringContaining('oom') })],
+  ]);
+});
+
 test('dragging follows the pointer within the screen, and ends with the window', async () => {
   const { shell, windows, panel, window } = await openPanel();
   shell.screen.pointerAt = { x: 726, y: 676 };

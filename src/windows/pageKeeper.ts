@@ -3,6 +3,10 @@ import { i18nMain } from '../base/i18nMain.ts';
 import { isAllowedAppNavigation, isSafeExternalUrl } from '../base/urlPolicy.ts';
 import type { PageEvents, Shell, ShellWindow } from '../shell/contract.ts';
 
+/** A page that ends as soon as this, and so often in a row, does so at every start. */
+const SHORT_LIFE_MS = 5000;
+const SHORT_LIVES_TOLD = 3;
+
 interface KeptPage {
   /** For people who read that it can't be loaded. */
   name: string;
@@ -31,11 +35,19 @@ export class PageKeeper {
     });
     page.on('window-refused', (address) => void this.openExternalUrl(address));
     page.on('load-failed', (failure) => this.showLoadFailureDialog(name, failure));
+    let started = Date.now();
+    let ends = 0;
     page.on('gone', (end) => {
       debugLogger.error(goneMessage, end, 'window');
+      ends = Date.now() - started < SHORT_LIFE_MS ? ends + 1 : 1;
+      if (ends === SHORT_LIVES_TOLD)
+        this.#showFailure(name, i18nMain.t('dialog.loadFailure.detail.gone', end));
+      // What ends a page at every start, such as a lack of memory, may pass.
+      const pause = reloadAfterMs * 4 ** (ends - 1);
       setTimeout(() => {
+        started = Date.now();
         if (!window.isDestroyed() && page.isCrashed) page.reload();
-      }, reloadAfterMs);
+      }, pause);
     });
   }
 
@@ -55,15 +67,22 @@ export class PageKeeper {
     }
   }
 
-  /** Once a run: when one page can't be loaded, the others can't either. */
   showLoadFailureDialog(windowName: string, failure: PageEvents['load-failed'][0]): void {
-    if (this.#loadErrorShown) return;
-    this.#loadErrorShown = true;
     const { code, description, address } = failure;
-    const detail = [
-      i18nMain.t('dialog.loadFailure.detail.window', { windowName }),
+    this.#showFailure(
+      windowName,
       i18nMain.t('dialog.loadFailure.detail.error', { errorCode: code, errorDescription: description }),
       address && i18nMain.t('dialog.loadFailure.detail.url', { url: address }),
+    );
+  }
+
+  /** Once a run: when one page can't be shown, the others can't either. */
+  #showFailure(windowName: string, ...reasons: string[]): void {
+    if (this.#loadErrorShown) return;
+    this.#loadErrorShown = true;
+    const detail = [
+      i18nMain.t('dialog.loadFailure.detail.window', { windowName }),
+      ...reasons,
       i18nMain.t('dialog.loadFailure.detail.hint'),
     ];
     void this.#shell.dialogs.showMessage({

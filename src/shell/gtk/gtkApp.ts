@@ -10,6 +10,7 @@ import type { HostConnection } from './hostConnection.ts';
 import { HostKeeper } from './hostKeeper.ts';
 import { takeInstanceLock } from './instanceLock.ts';
 import { HIDDEN, LoginEntry, startCommand } from './loginEntry.ts';
+import { openProfile, type Profile } from './profile.ts';
 
 export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   name = packageJson.name;
@@ -24,6 +25,7 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   #isReady = false;
   #isQuitting = false;
   #userData: string | undefined;
+  #profile: Profile | undefined;
   #desktopFile = 'vorlen.desktop';
   #theme: 'system' | 'light' | 'dark' = 'system';
   #prefersDark = false;
@@ -36,18 +38,21 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
       host,
       heartbeat,
       prepare: async () => {
+        this.#profile = openProfile(this.getFolder('userData'));
         this.#prefersDark = await host.call<boolean>('app.start', {
           name: this.name,
           desktopFile: this.#desktopFile,
           icon: join(resourcesFolder, 'icons/icon.png'),
           theme: this.#theme,
           pagesFolder: pages,
-          profile: this.getFolder('userData'),
+          profile: this.#profile.folder,
+          diskIsFull: !this.#profile.isLasting,
           developer: !this.isPackaged,
         });
       },
-      giveUp: () => {
+      giveUp: (lastWords) => {
         debugLogger.fatal('The desktop host ended too often, and so Vorlen ends', {}, 'shell');
+        this.emit('desktop-lost', lastWords);
         this.exit(1);
       },
     });
@@ -59,6 +64,9 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
 
   get isReady() {
     return this.#isReady;
+  }
+  get keepsSettings() {
+    return this.#profile?.isLasting ?? true;
   }
   get prefersDark() {
     return this.#prefersDark;

@@ -8,7 +8,8 @@ interface KeeperOptions {
   host: HostConnection;
   /** Tells a new host what it must know before anything else. */
   prepare(): Promise<void>;
-  giveUp(): void;
+  /** Hears what the host complained of last. */
+  giveUp(lastWords: string): void;
   /** How often a host must show that it is alive. */
   heartbeat?: number;
 }
@@ -47,7 +48,7 @@ export class HostKeeper {
       clearInterval(heartbeat);
       if (!this.#isWanted) return;
       debugLogger.error('The desktop host ended', { code, signal, lastWords: lastWords() }, 'shell');
-      this.#startAnew();
+      this.#startAnew(lastWords());
     });
   }
 
@@ -58,17 +59,17 @@ export class HostKeeper {
     await Promise.race([this.#ended, pause(STOPS_AT_LATEST_MS)]);
   }
 
-  #startAnew(): void {
+  #startAnew(lastWords: string): void {
     if (!this.#isWanted) return;
     const now = Date.now();
     this.#ends = [...this.#ends.filter((end) => now - end < 60_000), now];
     if (this.#ends.length >= MOST_ENDS_IN_A_MINUTE) {
-      this.#options.giveUp();
+      this.#options.giveUp(lastWords);
       return;
     }
     this.start().catch((error) => {
       debugLogger.error('The desktop host did not start', { error }, 'shell');
-      this.#startAnew();
+      this.#startAnew(error.message);
     });
   }
 

@@ -15,10 +15,10 @@ _desktop = None  # GNOME's settings, where they exist
 
 
 @command('app.start')
-def start(name, desktopFile, icon, theme, pagesFolder, profile, developer):
+def start(name, desktopFile, icon, theme, pagesFolder, profile, diskIsFull, developer):
     """Answers whether the desktop prefers dark colours."""
     global _desktop, _was_dark
-    pages.configure(pagesFolder, profile, developer)  # first, because its processes start meanwhile
+    pages.configure(pagesFolder, profile, diskIsFull, developer)  # first, because its processes start meanwhile
     GLib.set_application_name(name)
     # Desktops find the entry that a window belongs to by these two.
     GLib.set_prgname(os.path.splitext(desktopFile)[0])

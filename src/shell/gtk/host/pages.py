@@ -37,14 +37,16 @@ _spare_pages = []
 _numbers = itertools.count()
 
 
-def configure(folder, profile, developer):
+def configure(folder, profile, disk_is_full, developer):
     """The folder of the built pages, and the one that keeps their settings. Developers may look into the pages."""
     global _folder, _context, _settings
     _folder = os.path.realpath(folder)
     # Without a graphics card the processor draws, and more threads spend their time waiting for each other.
     os.environ.setdefault('LP_NUM_THREADS', '2')
+    if disk_is_full:
+        _draw_without_cache()
     storage = WebKit2.WebsiteDataManager(
-        base_data_directory=os.path.join(profile, 'pages'), base_cache_directory=os.path.join(profile, 'pages', 'cache')
+        base_data_directory=profile, base_cache_directory=os.path.join(profile, 'cache')
     )
     _context = WebKit2.WebContext(website_data_manager=storage, process_swap_on_cross_site_navigation_enabled=True)
     _context.set_cache_model(WebKit2.CacheModel.DOCUMENT_VIEWER)
@@ -57,6 +59,11 @@ def configure(folder, profile, developer):
     _context.connect('download-started', callback(lambda _, download: download.cancel()))
     _settings = _make_settings(developer)
     _spare_pages.extend(Page() for _ in range(PAGES_AT_START))
+
+
+def _draw_without_cache():
+    """Mesa writes its cache into the memory of a file, and on a full disk that ends the page."""
+    os.environ['MESA_SHADER_CACHE_DISABLE'] = 'true'
 
 
 def _can_sandbox():
@@ -204,6 +211,7 @@ class Page(WebKit2.WebView):
 
     def _on_process_gone(self, _, reason):
         self.wait_for(None)
+        _draw_without_cache()  # which may have been the reason
         if self.has_process:
             self.tell('gone', reason=reason.value_nick)
         else:
