@@ -194,7 +194,7 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
     this.#change({ clickThrough });
   }
   setMenu(items: MenuItem[]): void {
-    this.#menu = new HostMenu(items);
+    this.#menu = new HostMenu(items, this.#options);
     this.#change({ menu: this.#menu.entries });
   }
 

@@ -164,6 +164,27 @@ describe('on a Linux desktop', () => {
     await expectSeen(seen, 'settings');
   });
 
+  test('a page is enlarged by every plus of the keyboard, to where it can still be read', async () => {
+    const { shell, desktop } = stage;
+    const window = shell.windows.create({ width: 600, height: 300, fullScreenable: false });
+    const items: StandardItem[] = ['zoom-in', 'zoom-out', 'reset-zoom', 'toggle-full-screen'];
+    window.setMenu(items.map((item): MenuItem => ({ kind: 'standard', item })));
+    await window.page.load();
+    await expect.poll(() => window.isFocused()).toBe(true);
+    const expectZoom = async (zoom: number, ...keys: string[]) => {
+      for (const key of keys) await desktop.keys.tap(key);
+      await expect.poll(() => window.page.run('600 / innerWidth')).toBeCloseTo(zoom, 1);
+    };
+
+    await expectZoom(1.2, 'ctrl+equal');
+    await expectZoom(1.2 ** 3, 'ctrl+plus', 'ctrl+KP_Add');
+    await expectZoom(1.2, 'ctrl+minus', 'ctrl+KP_Subtract');
+    await expectZoom(3, ...Array(10).fill('ctrl+equal'));
+    await expectZoom(0.5, ...Array(12).fill('ctrl+minus'));
+    await expectZoom(1, 'F11', 'ctrl+0');
+    expect(window.isFullScreen()).toBe(false);
+  });
+
   test('what was set up is there again after the host has died', async () => {
     const { shell, desktop } = stage;
     const seen: string[] = [];

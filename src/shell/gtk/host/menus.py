@@ -2,10 +2,12 @@
 
 from gi.repository import Gdk, Gtk, WebKit2
 
-from . import accelerators
+from .accelerators import for_gtk
 from .pipe import callback
 
 ZOOM_STEP = 1.2
+SMALLEST_ZOOM = 0.5
+LARGEST_ZOOM = 3
 
 
 class Menu:
@@ -30,7 +32,7 @@ class Menu:
         for entry in entries:
             menu.append(self._item(**entry))
 
-    def _item(self, label=None, entries=None, accelerator=None, enabled=True, standard=None, action=None):
+    def _item(self, label=None, entries=None, accelerators=(), enabled=True, standard=None, action=None):
         if label is None:
             return Gtk.SeparatorMenuItem()
         item = Gtk.MenuItem(label=label, sensitive=enabled)
@@ -47,11 +49,11 @@ class Menu:
             return True
 
         item.connect('activate', callback(choose))
-        key, modifiers = accelerators.for_gtk(accelerator) if accelerator else (0, 0)
-        if key:
-            item.get_child().set_accel(key, modifiers)
-            if enabled:
-                self.keys.connect(key, modifiers, Gtk.AccelFlags.VISIBLE, callback(choose))
+        keys = [for_gtk(accelerator) for accelerator in accelerators]
+        if keys:
+            item.get_child().set_accel(*keys[0])
+        for key, modifiers in keys if enabled else ():
+            self.keys.connect(key, modifiers, Gtk.AccelFlags.VISIBLE, callback(choose))
         return item
 
 
@@ -69,7 +71,11 @@ def _edit(command):
 
 
 def _zoom(factor):
-    return lambda window: window.page.set_zoom_level(window.page.get_zoom_level() * factor)
+    def zoom(window):
+        level = window.page.get_zoom_level() * factor
+        window.page.set_zoom_level(min(max(level, SMALLEST_ZOOM), LARGEST_ZOOM))
+
+    return zoom
 
 
 def _toggle_inspector(window):
