@@ -7,8 +7,8 @@ import {
   type DictationCapsuleProps,
 } from '../../src/dictation/ui/capsule/DictationCapsule.tsx';
 
-/** A stretch of time in one state, to one level of the voice. */
-export type Stretch = [state: CapsuleState, seconds: number, level?: number];
+/** A stretch of time in one state, or fading, to one level of the voice. */
+export type Stretch = [state: CapsuleState | 'fading', seconds: number, level?: number];
 
 const FRAME = 1 / 60;
 
@@ -20,7 +20,7 @@ let frames = 0;
 /** What tests call with `page.run`. */
 const stage = {
   show: (capsule: DictationCapsuleProps) => root.render(<DictationCapsule {...capsule} />),
-  hide: () => root.render(null),
+  hide: () => root.render(<DictationCapsule />),
 
   /** Fulfilled once it shows the picture at the end of some stretches, which is the same each time. */
   draw: async (...stretches: Stretch[]) => {
@@ -39,7 +39,8 @@ function play(canvas: HTMLCanvasElement, stretches: Stretch[]): void {
   const motion = createCapsuleMotion();
   const renderer = new CapsuleRenderer(canvas);
   for (const [state, seconds, level = 0] of stretches) {
-    motion.select(state);
+    motion.setPresent(state !== 'fading');
+    if (state !== 'fading') motion.select(state);
     for (let time = 0; time < seconds; time += FRAME) {
       motion.tick(FRAME, levelToBands(level));
       renderer.render(motion, levelToBands(level), FRAME);

@@ -1,6 +1,5 @@
-import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { DictationCapsule } from './capsule/DictationCapsule.tsx';
-import { prepareCapsule } from './capsule/prepareCapsule.ts';
 import type { Notice } from './recordingErrors.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 import './dictationWindow.css';
@@ -11,10 +10,12 @@ export function DictationWindow() {
   const isCapsuleHidden = useSyncExternalStore(followStorage, isCapsuleHiddenByUser);
   const phase = isRecording ? 'listening' : isProcessing ? 'transcribing' : undefined;
   const shownPhase = isCapsuleHidden ? undefined : phase;
+  const [isCapsuleGone, setIsCapsuleGone] = useState(true);
+  if (shownPhase && isCapsuleGone) setIsCapsuleGone(false);
 
   // What holds up the page comes before its first answer, from which on the hotkey works: later, somebody may speak.
+  // For the same reason the capsule is always there, if only to draw nothing.
   useLayoutEffect(() => {
-    prepareCapsule();
     new Audio().canPlayType('audio/wav'); // makes WebKit look for its sound plugins
   }, []);
 
@@ -25,14 +26,14 @@ export function DictationWindow() {
     // In each phase anew: a press of the hotkey that was too short to record has hidden it.
     if (shownPhase) askForPanel();
     // A window comes back with its last picture: that must be an empty one.
-    else frame = requestAnimationFrame(() => (frame = requestAnimationFrame(askForPanel)));
+    else if (isCapsuleGone) frame = requestAnimationFrame(() => (frame = requestAnimationFrame(askForPanel)));
     // After sleep the main process has hidden it.
     const forget = bridge?.onSystemResumed(askForPanel);
     return () => {
       cancelAnimationFrame(frame);
       forget?.();
     };
-  }, [shownPhase]);
+  }, [shownPhase, isCapsuleGone]);
 
   useEffect(() => globalThis.bridge?.onCancelHotkeyPressed(() => void cancelRecording()), [cancelRecording]);
 
@@ -46,7 +47,7 @@ export function DictationWindow() {
 
   return (
     <main className="dictation-window">
-      {shownPhase && <DictationCapsule phase={shownPhase} audioLevel={audioLevel} />}
+      <DictationCapsule phase={shownPhase} audioLevel={audioLevel} onGone={() => setIsCapsuleGone(true)} />
     </main>
   );
 }

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { clamp } from '../../../base/common/clamp.ts';
 import { logger } from '../../../base/ui/logger.ts';
 import { CapsuleAnimation, type CapsuleLook } from './capsuleAnimation.ts';
@@ -7,15 +7,19 @@ import { DEFAULT_GLASS_MATERIAL } from './glassUniforms.ts';
 import './dictationCapsule.css';
 
 export interface DictationCapsuleProps extends Partial<CapsuleLook> {
-  phase: 'listening' | 'transcribing';
+  /** Without one there is no dictation, and the capsule fades. */
+  phase?: 'listening' | 'transcribing';
+  onGone?: () => void;
 }
 
+const labels = { listening: 'Идёт запись', transcribing: 'Распознаём речь' };
 const MOST_RETRIES = 2;
 const RETRY_DELAY = 750;
 
 /** The drop of glass that people see while they dictate. It fills its parent. */
 export function DictationCapsule({
   phase,
+  onGone,
   audioLevel = 0,
   timeScale = 1,
   glassMaterial = DEFAULT_GLASS_MATERIAL,
@@ -33,7 +37,8 @@ export function DictationCapsule({
   const retries = useRef(0);
   const [build, setBuild] = useState(0);
   const [hasFailed, setHasFailed] = useState(false);
-  const state = phase === 'transcribing' ? 'thinking' : 'listening';
+  const state = phase && (phase === 'transcribing' ? 'thinking' : 'listening');
+  const tellGone = useEffectEvent(() => onGone?.());
 
   useLayoutEffect(() => {
     const before = latestLook.current;
@@ -63,7 +68,7 @@ export function DictationCapsule({
     };
     element.addEventListener('capsule-render-error', onError);
     element.addEventListener('capsule-render-restored', onRestored);
-    animation.current = new CapsuleAnimation(element, latestLook);
+    animation.current = new CapsuleAnimation(element, latestLook, tellGone);
     return () => {
       clearTimeout(retryTimer);
       element.removeEventListener('capsule-render-error', onError);
@@ -79,8 +84,7 @@ export function DictationCapsule({
   return (
     <div
       className="virrel-dictation-capsule"
-      role="status"
-      aria-label={phase === 'transcribing' ? 'Распознаём речь' : 'Идёт запись'}
+      {...(phase && { role: 'status', 'aria-label': labels[phase] })}
       data-visual-state={state}
       data-renderer-fallback={hasFailed || undefined}
     >

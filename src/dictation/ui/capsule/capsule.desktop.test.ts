@@ -61,17 +61,46 @@ test.each<[phase: string, stretches: Stretch[], spots: Spot[]]>([
     ],
     [...circle, [84, 48, WHITE], [84, 58, '#2b2f35'], [84, 68, WHITE]],
   ],
+  [
+    'a wave that becomes dots',
+    [
+      ['listening', 1],
+      ['thinking', 0.08],
+    ],
+    [[84, 60, '#b6bec0']],
+  ],
+  [
+    'a wave that fades',
+    [
+      ['listening', 1],
+      ['fading', 0.08],
+    ],
+    [
+      [36, 60, WHITE],
+      [84, 34, '#888a8a'],
+      [84, 60, '#abecce'],
+    ],
+  ],
 ])('looks as it should: %s', async (_, stretches, spots) => {
   await capsule.run('draw', ...stretches);
   await expectLook(spots);
 });
 
-test('moves as long as it is shown', async () => {
+test('moves as long as it is shown, and no longer', async () => {
   await capsule.run('show', { phase: 'listening', audioLevel: 0.5 });
   await expectLook(pill);
   await setTimeout(1000); // by then it has its shape
   const before = look(84, 52);
   await expect.poll(() => difference(look(84, 52), before)).toBeGreaterThan(32);
+
+  await capsule.run('hide');
+  await expectLook(nothing);
+  const framesSoon = async () => {
+    const frames = await capsule.run('countFrames');
+    await setTimeout(100);
+    return (await capsule.run('countFrames')) - frames;
+  };
+  await expect.poll(framesSoon).toBe(0);
 });
 
 test('goes on after its context was lost in the middle of a dictation', async () => {

@@ -21,6 +21,8 @@ const SLOW = 3;
 /** Between two such drawings, in milliseconds: every second frame of most displays. */
 const PAUSE = 25;
 const SETTLING_FRAMES = 120;
+/** Less can't be seen. */
+const LEAST_PRESENCE = 1 / 255;
 
 export const SILENT_BANDS: Bands = { low: 0, mid: 0, high: 0 };
 
@@ -32,37 +34,51 @@ export function levelToBands(level: number): Bands {
 /** Moves and draws a capsule on a canvas, or shows it at rest to people who want less motion. */
 export class CapsuleAnimation {
   readonly #look: { readonly current: CapsuleLook };
+  readonly #onGone: () => void;
   readonly #motion = createCapsuleMotion();
   readonly #renderer: CapsuleRenderer;
-  readonly #isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  readonly #stillness = matchMedia('(prefers-reduced-motion: reduce)');
+  #isWanted = false;
   #pendingFrame = 0;
   #lastTime = 0;
   /** What a drawing took of late, in milliseconds. */
   #drawingTime = 0;
 
-  constructor(canvas: HTMLCanvasElement, look: { readonly current: CapsuleLook }) {
+  constructor(canvas: HTMLCanvasElement, look: { readonly current: CapsuleLook }, onGone: () => void) {
     this.#look = look;
+    this.#onGone = onGone;
     this.#renderer = new CapsuleRenderer(canvas);
+    // The system compiles a shader when it first draws with it, and keeps the result on disk. That can take half a
+    // second, which no dictation should wait for: both looks are drawn while nothing of them can be seen.
+    for (const state of ['thinking', 'listening'] as const) {
+      this.#motion.select(state);
+      this.#settle();
+      this.#draw(SILENT_BANDS, 0);
+    }
   }
 
-  show(state: CapsuleState): void {
-    if (state !== this.#motion.state) this.#motion.select(state);
+  /** Without a state it fades, and tells when it is gone. */
+  show(state: CapsuleState | undefined): void {
+    this.#isWanted = state !== undefined;
+    if (state && state !== this.#motion.state) this.#motion.select(state);
+    if (!this.#isVisible()) this.#settle(); // it comes with its wave
+    this.#motion.setPresent(this.#isWanted);
     this.resume();
   }
 
   resume(): void {
-    if (this.#isStill) {
-      for (let frame = 0; frame < SETTLING_FRAMES; frame++) this.#motion.tick(1 / 60, SILENT_BANDS);
+    if (this.#stillness.matches) {
+      this.#settle();
       this.#draw(SILENT_BANDS, 0);
-    } else if (!this.#pendingFrame && !this.#renderer.error) {
-      this.#lastTime = performance.now();
-      this.#pendingFrame = requestAnimationFrame(this.#onFrame);
     }
+    if (this.#pendingFrame) return;
+    this.#lastTime = performance.now();
+    this.#goOn();
   }
 
   /** A moving capsule takes its new look with the next frame; a still one has to be told. */
   lookChanged(): void {
-    if (this.#isStill) this.#draw(SILENT_BANDS, 0);
+    if (this.#stillness.matches) this.#draw(SILENT_BANDS, 0);
   }
 
   stop(): void {
@@ -72,8 +88,21 @@ export class CapsuleAnimation {
 
   readonly #onFrame = (time: number): void => {
     if (this.#drawingTime < SLOW || time - this.#lastTime >= PAUSE) this.#advance(time);
-    this.#pendingFrame = this.#renderer.error ? 0 : requestAnimationFrame(this.#onFrame);
+    this.#goOn();
   };
+
+  #goOn(): void {
+    const isMoving =
+      !this.#stillness.matches && !this.#renderer.error && (this.#isWanted || this.#isVisible());
+    this.#pendingFrame = isMoving ? requestAnimationFrame(this.#onFrame) : 0;
+    if (!isMoving && !this.#isWanted) this.#onGone();
+  }
+
+  #isVisible = () => this.#motion.surface.presence > LEAST_PRESENCE;
+
+  #settle(): void {
+    for (let frame = 0; frame < SETTLING_FRAMES; frame++) this.#motion.tick(1 / 60, SILENT_BANDS);
+  }
 
   #advance(time: number): void {
     const { audioLevel, timeScale } = this.#look.current;

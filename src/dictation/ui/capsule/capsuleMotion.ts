@@ -26,6 +26,7 @@ export const GATHER_SPRING = { response: 0.5, dampingRatio: 1 };
 export const GATHER_RELEASE_SPRING = { duration: 0.55, bounce: 0.5 };
 export const CHARGE_SPRING = { response: 0.18, dampingRatio: 1 };
 export const ANSWER_SPRING = { response: 0.5, dampingRatio: 0.8 };
+export const APPEAR_SPRING = { response: 0.1, dampingRatio: 1 };
 
 /** Times in seconds, rates a second. */
 const DOT_COUNT = 6;
@@ -46,6 +47,8 @@ const ACTIVITY_GAIN = 0.4;
 
 /** What the renderer draws from; the values are fresh after every tick. */
 export interface CapsuleSurface {
+  /** How much of the whole capsule is there, from 0 to 1. */
+  presence: number;
   waveOpacity: number;
   wavePhase: number;
   /** From -1, all hidden, to 1, like `dotsResolved`. */
@@ -85,6 +88,7 @@ export function capsuleShapeTargets(state: CapsuleState) {
 export function createCapsuleMotion() {
   let state: CapsuleState = 'idle';
   const surface: CapsuleSurface = {
+    presence: 0,
     waveOpacity: 0,
     wavePhase: 0,
     waveResolved: -1,
@@ -102,6 +106,7 @@ export function createCapsuleMotion() {
   /** How far each dot has crossed to the opposite side of the ring. */
   const progress = Array.from({ length: DOT_COUNT }, () => ({ value: 0 }));
 
+  const presence = new Spring(0, APPEAR_SPRING);
   const waveOpacity = new Spring(0, WAVE_SHOW_SPRING);
   const dotsAppear = new Spring(0, DOTS_APPEAR_SPRING);
   const press = new Spring(0, PRESS_SPRING);
@@ -216,11 +221,17 @@ export function createCapsuleMotion() {
       return Math.round((GATHER_TIME + CHARGE_TIME) * 1000);
     },
 
+    /** Lets the whole capsule come, or fade with whatever it shows. */
+    setPresent(isPresent: boolean): void {
+      presence.setTarget(isPresent ? 1 : 0, isPresent ? APPEAR_SPRING : WAVE_HIDE_SPRING);
+    },
+
     setPressed(isPressed: boolean): void {
       press.setTarget(isPressed ? 1 : 0);
     },
 
     tick(seconds: number, bands: Partial<Bands>): void {
+      surface.presence = presence.step(seconds);
       surface.waveOpacity = waveOpacity.step(seconds);
       surface.press = press.step(seconds);
       stepShape(seconds);
@@ -234,7 +245,8 @@ export function createCapsuleMotion() {
       const phase = (surface.wavePhase + speed * seconds) % WAVE_PHASE_PERIOD;
       surface.wavePhase = (phase + WAVE_PHASE_PERIOD) % WAVE_PHASE_PERIOD;
 
-      dotsAppear.setTarget(Math.max(surface.dotsResolved, 0));
+      // While the wave still shrinks: the light that it becomes is theirs.
+      dotsAppear.setTarget(CAPSULE_STATES[state].fluidDotsActive ? 1 : 0);
       surface.dotsAppear = dotsAppear.step(seconds);
 
       stepFinishing(seconds);

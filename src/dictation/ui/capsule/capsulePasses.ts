@@ -21,6 +21,8 @@ export interface CapsuleFrame {
   waveAppearance: WaveAppearance;
 }
 
+/** Less leaves no trace in eight bits. */
+const LEAST_LIGHT = 1 / 512;
 const PLACEHOLDER = new Uint8Array([3, 4, 8, 255]);
 
 /**
@@ -99,7 +101,7 @@ export class CapsulePasses {
     if (surface.waveResolved > 0) {
       this.#draw('wave', { ...shared, ...buildWaveUniforms(surface, bands, waveAppearance, brightness) });
     }
-    if (surface.dotsResolved > 0) {
+    if (surface.dotsAppear > LEAST_LIGHT) {
       this.#draw('dots', { ...shared, ...buildDotsUniforms(surface, progress) });
     }
     this.#gl.disable(this.#gl.BLEND);
@@ -132,7 +134,11 @@ export class CapsulePasses {
     this.#gl.disable(this.#gl.BLEND);
   }
 
-  #drawGlass(scene: RenderTarget, layout: CapsuleLayout, { canvas, glassMaterial }: CapsuleFrame): void {
+  #drawGlass(
+    scene: RenderTarget,
+    layout: CapsuleLayout,
+    { canvas, motion, glassMaterial }: CapsuleFrame,
+  ): void {
     const size = [canvas.width, canvas.height];
     this.#begin(undefined, 0, layout.glassSize);
     this.#draw(
@@ -141,7 +147,7 @@ export class CapsulePasses {
         uResolution: size,
         uCanvasSize: size,
         ...this.#backgroundUniforms,
-        ...buildGlassUniforms(layout, canvas.dpr, glassMaterial),
+        ...buildGlassUniforms(layout, canvas.dpr, glassMaterial, motion.surface.presence),
       },
       { uSceneTexture: scene.texture, uBackground: this.#background },
     );

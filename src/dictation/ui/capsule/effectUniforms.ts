@@ -113,7 +113,6 @@ export function buildDotsUniforms(
 ): Record<string, unknown> {
   return {
     ...DOTS_UNIFORMS,
-    uDotsResolved: surface.dotsResolved,
     uEffectScale: surface.effectScale,
     uAppear: surface.dotsAppear,
     uGather: surface.gather,

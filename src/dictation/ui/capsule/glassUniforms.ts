@@ -24,6 +24,7 @@ export function buildGlassUniforms(
   layout: CapsuleLayout,
   dpr: number,
   material: GlassMaterial,
+  presence: number,
 ): Record<string, unknown> {
   const scale = dpr * layout.materialScale;
   return {
@@ -44,6 +45,7 @@ export function buildGlassUniforms(
     uHlAmount: material.highlightAmount,
     uHlCurv: 1,
     uTransparentOutside: 1,
+    uPresence: presence,
     uChip0: noChip,
     uChip1: noChip,
     uChip2: noChip,

@@ -2,7 +2,6 @@
 
 uniform float uTime;
 uniform vec4 uMouse; // where the capsule is pressed, and how far
-uniform float uDotsResolved;
 uniform float uEffectScale;
 uniform vec2 uAnchor;
 uniform float uRotation;
@@ -92,7 +91,7 @@ void main() {
 
   float progress[DOTS] = float[DOTS](uProgress0, uProgress1, uProgress2, uProgress3, uProgress4, uProgress5);
   float turn = mod(uTime, TURN_PERIOD) * uRotation;
-  float appear = sat(uAppear) * sat(uDotsResolved);
+  float appear = sat(uAppear);
   for (int i = 0; i < DOTS; i++) {
     float angle = float(i) * SIXTH_OF_TURN + turn;
     vec2 direction = vec2(cos(angle), sin(angle));

@@ -19,6 +19,7 @@ uniform float uHlNorm;
 uniform float uHlAmount;
 uniform float uHlCurv;
 uniform float uTransparentOutside;
+uniform float uPresence;
 uniform vec4 uChip0; // centre from the panel's centre, and half size
 uniform vec4 uChip1;
 uniform vec4 uChip2;
@@ -146,7 +147,7 @@ vec4 glass() {
   }
 
   bool isOutside = min(place.x, place.y) < 0.0 || max(place.x, place.y) > 1.0;
-  return isOutside ? vec4(0.0) : vec4(color, 1.0 - smoothstep(-1.0, 1.0, distance));
+  return isOutside ? vec4(0.0) : vec4(color, uPresence * (1.0 - smoothstep(-1.0, 1.0, distance)));
 }
 
 void main() {
