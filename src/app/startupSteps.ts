@@ -107,9 +107,11 @@ export function sayWhyItEnds({ dialogs }: Pick<Shell, 'dialogs'>, lastWords: str
 
 /** For whoever started the application from a terminal. */
 export function sayHowToDictate(hotkey: string | null, mode: 'push' | 'tap'): void {
+  const how =
+    mode === 'tap' ? `press ${hotkey}, speak, press it again` : `hold ${hotkey} in any application and speak`;
   console.log(
     hotkey
-      ? `Vorlen is running: ${mode === 'tap' ? 'press' : 'hold'} ${hotkey} in any application and speak.`
+      ? `Vorlen is running: ${how}.`
       : 'Vorlen is running, but another program holds every key that it tried.',
   );
 }
