@@ -21,7 +21,6 @@ import {
   sayDiskIsFull,
   sayHowToDictate,
   sayWhyItEnds,
-  setMacDockIcon,
   setupProductionPath,
 } from './startupSteps.ts';
 import { trustSystemCertificates } from './trustSystemCertificates.ts';
@@ -35,7 +34,6 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
   try {
     trustSystemCertificates();
     await connected;
-    setMacDockIcon(shell);
     offerSystemAudio(shell);
     const settings = openSettings(shell);
     const { hotkeys } = createRooms(shell, settings, rooms, sidecarRegistry);

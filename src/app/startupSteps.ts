@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { Shell, ShellApp } from '../shell/contract.ts';
@@ -12,20 +10,6 @@ export function setupProductionPath(env = process.env, platform = process.platfo
   const path = env.PATH ?? '';
   const missing = PROGRAM_FOLDERS.filter((folder) => !path.includes(folder));
   env.PATH = [path, ...missing].filter(Boolean).join(':');
-}
-
-export function setMacDockIcon({ app, mac }: Pick<Shell, 'app' | 'mac'>): void {
-  if (!mac) return;
-  const icon = join(app.getFolder('resources'), 'icons/icon.png');
-  if (!existsSync(icon)) {
-    debugLogger.warn('Dock icon not found; continuing startup without custom dock icon');
-    return;
-  }
-  try {
-    mac.setDockIcon(icon);
-  } catch (error) {
-    debugLogger.warn('Failed to set Dock icon; continuing startup', { error });
-  }
 }
 
 /** On Windows a page hears what the machine plays only together with a picture of the screen. */

@@ -3,13 +3,14 @@ import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Shell } from '../shell/contract.ts';
 import { followAppEvents } from './appEvents.ts';
 import { windowChannels } from './common/windowChannels.ts';
-import { applyDockIconSetting } from './dockIcon.ts';
+import { applyDockIconSetting, setMacDockIcon } from './dockIcon.ts';
 import { TrayManager } from './trayManager.ts';
 import { WindowManager } from './windowManager.ts';
 import { windowRequests } from './windowRequests.ts';
 
 /** The windows, and what leads back to them. */
 export function createWindows(shell: Shell, settings: EnvironmentManager) {
+  setMacDockIcon(shell);
   const windowManager = new WindowManager(shell);
   const trayManager = new TrayManager(shell, windowManager);
   windowManager.controlPanel.ensureTrayHandler = () => trayManager.ensureTray();

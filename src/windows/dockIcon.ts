@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
-import type { ShellMac } from '../shell/contract.ts';
+import type { Shell, ShellMac } from '../shell/contract.ts';
 
 /** The icon in the macOS dock; elsewhere it counts as shown. */
 export class DockIcon {
@@ -51,4 +53,18 @@ export async function applyDockIconSetting(
     settings.saveShowDockIcon(true);
   }
   await dockIcon.setShowDockIcon(settings.getShowDockIcon());
+}
+
+export function setMacDockIcon({ app, mac }: Pick<Shell, 'app' | 'mac'>): void {
+  if (!mac) return;
+  const icon = join(app.getFolder('resources'), 'icons/icon.png');
+  if (!existsSync(icon)) {
+    debugLogger.warn('Dock icon not found; continuing startup without custom dock icon');
+    return;
+  }
+  try {
+    mac.setDockIcon(icon);
+  } catch (error) {
+    debugLogger.warn('Failed to set Dock icon; continuing startup', { error });
+  }
 }

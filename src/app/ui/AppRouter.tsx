@@ -1,7 +1,7 @@
 import { lazy, Suspense, useEffect } from 'react';
 import { DictationWindow } from '../../dictation/ui/DictationWindow.tsx';
 import { AppLoadingFallback } from '../../kit/ui/AppLoadingFallback.tsx';
-import { isBeforeLastStep, shouldShowOnboarding } from './onboarding.ts';
+import { isBeforeLastStep, shouldShowOnboarding } from '../../settings/ui/onboarding.ts';
 import { useTheme } from './useTheme.ts';
 import { isControlPanel } from './windowKind.ts';
 

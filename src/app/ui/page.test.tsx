@@ -86,7 +86,7 @@ it.each([
       checkMicrophoneAccess: microphone,
       checkAccessibilityTrusted: accessibility,
     });
-    const { shouldShowOnboarding } = await import('./onboarding.ts');
+    const { shouldShowOnboarding } = await import('../../settings/ui/onboarding.ts');
     expect(await shouldShowOnboarding()).toBe(reason !== 'completed');
     expect(log).toHaveBeenLastCalledWith(
       expect.objectContaining({ meta: expect.objectContaining({ reason }) }),

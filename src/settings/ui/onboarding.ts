@@ -1,21 +1,19 @@
 import { logger } from '../../base/ui/logger.ts';
-import {
-  hasCompletedOnboarding,
-  LEGACY_ONBOARDING_COMPLETED_KEY,
-  ONBOARDING_COMPLETED_KEY,
-  resetOnboardingCompletion,
-} from '../../settings/ui/onboardingState.ts';
+
+const ONBOARDING_COMPLETED_KEY = 'quastelOnboardingCompleted';
+/** An earlier edition's; having finished that one doesn't count. */
+const LEGACY_ONBOARDING_COMPLETED_KEY = 'onboardingCompleted';
 
 /** Steps 0 and 1. */
 const LAST_ONBOARDING_STEP = 1;
 
 /** Whether the user has yet to be led through what dictation needs, or has to be again. */
 export async function shouldShowOnboarding(): Promise<boolean> {
-  const completed = hasCompletedOnboarding();
+  const completed = localStorage.getItem(ONBOARDING_COMPLETED_KEY) === 'true';
   const legacyCompleted = localStorage.getItem(LEGACY_ONBOARDING_COMPLETED_KEY) === 'true';
   const platform = globalThis.bridge?.getPlatform() ?? 'browser';
   const { missing, ...permissions } = await checkStartupPermissions(platform);
-  if (missing) resetOnboardingCompletion();
+  if (missing) localStorage.removeItem(ONBOARDING_COMPLETED_KEY);
 
   const reason = completed ? 'completed' : legacyCompleted ? 'missing-quastel-completion' : 'not-completed';
   const report = {
