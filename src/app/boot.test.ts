@@ -37,6 +37,9 @@ test('the application starts with both windows, every request answered, and quit
     [expect.objectContaining({ detail: 'Segmentation fault' })],
   ]);
 
+  shell.power.emit('resumed');
+  expect(shell.callsTo('page.send')).toContainEqual(['system-resumed']);
+
   shell.app.quit();
   await vi.waitUntil(() => shell.app.exitCode === 0, 10_000);
 });

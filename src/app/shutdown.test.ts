@@ -17,7 +17,7 @@ function running() {
 test('the first request to quit waits for what runs beside us', async () => {
   const { shell, stop, stopHotkeys, finish } = running();
   shell.app.quit();
-  expect(stopHotkeys).toHaveBeenCalledOnce();
+  expect(stopHotkeys).toHaveBeenCalledBefore(stop);
   expect(stop).toHaveBeenCalledOnce();
   expect(shell.app.exitCode).toBeUndefined();
   finish();

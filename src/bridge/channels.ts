@@ -5,6 +5,9 @@
  *     getNote: request<(id: number) => Note | null>('db-get-note', 1),
  *     onNoteAdded: event<Note>('note-added'),
  *   };
+ *   declare global {
+ *     interface Bridge extends PageSide<typeof noteChannels> {}
+ *   }
  *
  * The page's bridge, the router and the compiler all read these rows.
  */
