@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { build } from 'vite';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { bridgeTable } from '../../../test/bridge.ts';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import { lettersWrong, recordings } from '../../../test/vorlen.ts';
@@ -21,6 +21,7 @@ let stage: TestShell;
 let overlay: ShellWindow;
 const worker = new OnnxWorkerClient();
 let engine: CorvenaLocalAsrManager;
+let recording: Uint8Array;
 let pasted: string[] = [];
 /** The `outcome` of each dictation, or what kept it from starting. */
 let outcomes: unknown[] = [];
@@ -31,9 +32,12 @@ let isRecording = false;
 const answers: Record<string, (...args: never[]) => unknown> = {
   'get-corvena-sidecar-status': () => engine.getStatus(),
   'transcribe-local-corvena': async ({ audio }: LocalTranscriptionRequest) => {
-    const { text } = await engine.transcribeAudioBuffer(audio);
+    recording = audio;
+    const { text } = await engine.transcribeDictation(audio);
     return { success: true, text };
   },
+  'recorded-samples': (id: string, samples: Uint8Array) => engine.recordings.add(id, samples),
+  'recording-over': (id: string) => engine.recordings.end(id),
   'take-unfinished-recordings': () => [],
   'register-cancel-hotkey': () => {
     isRecording = true;
@@ -111,6 +115,14 @@ test('a spoken sentence becomes text, and what is none becomes none', async () =
   await expectSpoken(6);
   expect(await dictate(() => pause(1000))).toEqual({ outcome: 'silence', pasted: [] });
   await expectSpoken(2);
+});
+
+test('what is recognised while one speaks is what the whole recording gives', async () => {
+  const request = vi.spyOn(worker, 'request');
+  const { pasted } = await dictate(say(recordings.length - 1));
+  const pieces = request.mock.calls.length;
+  const { text, chunksTotal } = await engine.transcribeAudioBuffer(recording);
+  expect([pasted, pieces]).toEqual([[text], chunksTotal]);
 });
 
 test('all that was said comes, though the page was busy when the key was released', async () => {
