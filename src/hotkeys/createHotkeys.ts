@@ -35,9 +35,7 @@ export function createHotkeys(
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
   windowManager.initializeHotkey = () => {
-    if (!panel.window) return;
-    commands.followPage(panel.window.page);
-    void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
+    if (panel.window) void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
   };
   // The machine slept: whatever was held is long released.
   for (const event of ['resumed', 'unlocked'] as const) power.on(event, () => commands.pushToTalk.release());

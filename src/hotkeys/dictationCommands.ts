@@ -1,6 +1,6 @@
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
-import type { ShellPage, ShellPower } from '../shell/contract.ts';
+import type { ShellPower } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { Command } from './hold.ts';
@@ -55,11 +55,6 @@ export class DictationCommands {
   /** Behind a locked screen it only ends what is still going on. */
   async toggle(): Promise<void> {
     this.run((await this.#world.power.isLocked()) ? 'stop' : 'toggle');
-  }
-
-  /** A page that comes in place of one that died hears of a key that is still down. */
-  followPage(page: ShellPage): void {
-    page.on('loaded', () => this.pushToTalk.isRecording && this.run('start'));
   }
 
   /** A combination on macOS; a listener tells when one of its modifiers is released. */

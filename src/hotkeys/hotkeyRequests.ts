@@ -55,6 +55,7 @@ export function hotkeyRequests({
       supportsPushToTalk: platform !== 'linux' || listener.isAvailable(),
     }),
     getActiveDictationKey: () => hotkeyManager.getCurrentHotkey(),
+    isHeldToDictate: () => commands.pushToTalk.isRecording,
     getHotkeyStatus: () => wiring.status,
     getEffectiveDefaultHotkey: () => hotkeyManager.getEffectiveDefaultHotkey(),
     isFnHotkeyAvailable: () => hotkeyManager.isFnHotkeyAvailable(),

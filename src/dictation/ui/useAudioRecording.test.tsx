@@ -85,6 +85,7 @@ const bridge = {
   notifyRecordedSamples: vi.fn((_id: string, _samples: Uint8Array) => {}),
   notifyRecordingOver: vi.fn((_id: string) => {}),
   takeUnfinishedRecordings: vi.fn(async (): Promise<UnfinishedRecording[]> => []),
+  isHeldToDictate: vi.fn(async () => false),
   pasteText: vi.fn(async (_: string) => ({ inserted: true, fallback: false })),
   saveTranscription: vi.fn(async (text: string) => ({ id: text.length })),
   saveTranscriptionAudio: vi.fn(async () => {}),
@@ -442,6 +443,13 @@ test('a new page finishes what the one that died had heard, before anything else
   await wait();
   expect(pasted()).toEqual(['сначала', 'потом']);
   expect(bridge.notifyRecordingOver.mock.calls[0]).toEqual(['old']);
+});
+
+test('a new page records when the key is still down', async () => {
+  bridge.isHeldToDictate.mockResolvedValueOnce(true);
+  const view = open();
+  await wait();
+  expect(view.current.isRecording).toBe(true);
 });
 
 test('the cancel key is taken only while recording, and given back by a page that comes anew', async () => {

@@ -53,6 +53,7 @@ export function useAudioRecording(toast?: Notify) {
     async function finishForDeadPage() {
       for (const recording of await bridge.takeUnfinishedRecordings())
         void manager.transcribe(resumeCapture(recording), new DictationSession('unknown', notify));
+      if (await bridge.isHeldToDictate()) void start('hold');
     }
     void finishForDeadPage();
     const subscriptions = [

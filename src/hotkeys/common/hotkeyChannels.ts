@@ -78,6 +78,8 @@ export const hotkeyChannels = {
   onToggleDictation: signal('toggle-dictation'),
   onStartDictation: signal('start-dictation'),
   onStopDictation: signal('stop-dictation'),
+  /** For a page that comes in place of one that died: the start may have been told to nobody. */
+  isHeldToDictate: request<() => boolean>('is-held-to-dictate'),
 
   onDictationKeyActive: event<string>('dictation-key-active'),
   onHotkeyFallbackUsed: event<{ original: string; fallback: string }>('hotkey-fallback-used'),
