@@ -53,13 +53,14 @@ test('a page whose process died is told of, and comes back; the other one goes o
   expect(ends).toEqual(['crashed']);
 });
 
-test('a page that hangs counts as dead', async () => {
+test('a page that hangs counts as dead once its window is shown', async () => {
   const { shell } = await openStage();
-  const { page } = shell.windows.create({ width: 200, height: 100, show: false });
+  const window = shell.windows.create({ width: 200, height: 100, show: false });
+  const { page } = window;
   await page.load();
   const gone = once(page, 'gone');
   page.run('(() => { for (;;); })()').catch(() => {});
-  page.send('anything');
+  window.show();
   await gone;
   page.reload();
   await once(page, 'loaded');

@@ -120,6 +120,7 @@ class Page(WebKit2.WebView):
             'permission-request': self._on_permission_request,
             'context-menu': lambda *_: True,
             'notify::uri': self._on_address,
+            'button-press-event': lambda *_: self.ask_for_life(),
         }.items():
             self.connect(signal, callback(listener))
         self.show()
@@ -260,6 +261,11 @@ class Page(WebKit2.WebView):
             self.waiting = None
             self.outbox.clear()
             self._patience = GLib.timeout_add_seconds(PATIENCE_S, callback(self._end_hanging))
+
+    def ask_for_life(self):
+        """Whoever opens or clicks a window that hangs is not to wait for good."""
+        self.outbox.append(b'')
+        self.deliver()
 
     def _end_hanging(self):
         self._patience = None

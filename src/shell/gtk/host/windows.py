@@ -128,6 +128,7 @@ class Window(Gtk.Window):
     def appear(self, focus):
         self.set_focus_on_map(focus)
         self.show()
+        self.page.ask_for_life()
         if focus:
             self.take_focus()
 
