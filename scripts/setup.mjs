@@ -92,6 +92,15 @@ function waitForTurn() {
   return project;
 }
 
+/**
+ * Puts the project's Node in this process's place, with all that belongs to it. The machine's own Node, which runs the
+ * very first start, may be too old for that; then this returns.
+ */
+export function becomeNode(args) {
+  process.chdir(root);
+  process.execve?.(inProject('node_modules/.bin/node'), ['node', ...args], process.env);
+}
+
 /** Runs a command of the project beside this process; fulfilled with its exit code. */
 export function start(command, args) {
   const child = spawn(command, args, { cwd: root, stdio: 'inherit' });

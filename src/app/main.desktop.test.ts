@@ -83,10 +83,13 @@ test('what a killed application leaves behind ends, and the next start works', a
   expect(await exitCode(next)).toBe(0);
 });
 
-test('it ends with the npm that started it', async () => {
-  const npm = desktop.start('npm', ['start', '--silent'], { cwd: appFolder, stdio: 'ignore' });
-  await controlPanelHasFocus();
-  const children = family(npm.pid ?? 0);
-  npm.kill('SIGTERM');
-  await expect.poll(() => alive(children)).toEqual([]);
-});
+test.each(['SIGTERM', 'SIGKILL'] as const)(
+  'it ends with the npm that started it, also by %s',
+  async (signal) => {
+    const npm = desktop.start('npm', ['start', '--silent'], { cwd: appFolder, stdio: 'ignore' });
+    await controlPanelHasFocus();
+    const children = family(npm.pid ?? 0);
+    npm.kill(signal);
+    await expect.poll(() => alive(children)).toEqual([]);
+  },
+);
