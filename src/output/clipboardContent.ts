@@ -1,24 +1,16 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ShellClipboard, ShellPage } from '../shell/contract.ts';
+import type { ClipboardContent as Content, ShellClipboard, ShellPage } from '../shell/contract.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTools } from './pasteTools.ts';
 import { runTool } from './runTool.ts';
 
-/** What survives a paste: a picture, formatted text with its plain form, or plain text. */
-export type SavedClipboard =
-  | { type: 'image'; data: Uint8Array }
-  | { type: 'html'; text: string; html: string }
-  | { type: 'text'; data: string };
-
 const TOOL_LIMIT_MS = 200;
 const WL_COPY_LIMIT_MS = 50;
 const READ_LIMIT_MS = 1000;
-/** A large picture takes its time, above all on a busy machine. */
-const CONTENT_LIMIT_MS = 5000;
 
 /** What only another program can answer, and it may hang. */
-export const ifItAnswers = <T>(answer: Promise<T>, limitMs = READ_LIMIT_MS): Promise<T | undefined> =>
-  Promise.race([answer.catch(() => undefined), pause(limitMs, undefined, { ref: false })]);
+export const ifItAnswers = <T>(answer: Promise<T>): Promise<T | undefined> =>
+  Promise.race([answer.catch(() => undefined), pause(READ_LIMIT_MS, undefined, { ref: false })]);
 
 /**
  * The two places a text can be pasted from on Linux: the clipboard and the primary selection. Under Wayland the
@@ -85,24 +77,15 @@ export class ClipboardContent {
     if (!written) await this.#clipboard.write({ text }, 'primary').catch(() => {});
   }
 
-  async save(): Promise<SavedClipboard | undefined> {
-    const formats = await ifItAnswers(this.#clipboard.formats());
-    return formats && ifItAnswers(this.#read(formats), CONTENT_LIMIT_MS);
+  /** All formats, bounded in time. */
+  save(): Promise<Content | undefined> {
+    return this.#clipboard.readAll();
   }
 
-  async #read(formats: string[]): Promise<SavedClipboard> {
-    if (formats.some((format) => format.startsWith('image/'))) {
-      return { type: 'image', data: (await this.#clipboard.readImage()) ?? new Uint8Array() };
-    }
-    const text = await this.#clipboard.readText();
-    if (formats.includes('text/html')) return { type: 'html', text, html: await this.#clipboard.readHtml() };
-    return { type: 'text', data: text };
-  }
-
-  async restore(saved: SavedClipboard, page?: ShellPage): Promise<void> {
-    if (saved.type === 'text') await this.writeText(saved.data, page);
-    else if (saved.type === 'html') await this.#clipboard.write({ text: saved.text, html: saved.html });
-    else if (saved.data.length > 0) await this.#clipboard.write({ image: saved.data });
+  async restore(saved: Content, page?: ShellPage): Promise<void> {
+    const { text, formats = {} } = saved;
+    if (text !== undefined && Object.keys(formats).length === 0) await this.writeText(text, page);
+    else await this.#clipboard.write(saved);
   }
 
   async #writeByXTool(selection: 'clipboard' | 'primary', text: string): Promise<boolean> {

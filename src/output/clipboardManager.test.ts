@@ -167,17 +167,14 @@ test('a failed paste lets the next one go on at once', async () => {
 });
 
 test.each<[string, ClipboardContent]>([
-  ['a picture', { image: new Uint8Array([1, 2, 3]) }],
-  ['formatted text', { text: 'bold', html: '<b>bold</b>' }],
+  ['a picture', { formats: { 'image/png': new Uint8Array([1, 2, 3]) } }],
+  ['formatted text', { text: 'bold', formats: { 'text/html': new TextEncoder().encode('<b>bold</b>') } }],
   ['nothing', {}],
 ])('%s is on the clipboard again afterwards', async (_, before) => {
   const { clipboard, manager } = machine({ programs: { 'linux-fast-paste': '' } });
   await clipboard.write(before);
   await manager.pasteText('the text');
-  await pause(300);
-  expect(await clipboard.readText()).toBe(before.text ?? '');
-  expect(await clipboard.readHtml()).toBe(before.html ?? '');
-  expect(await clipboard.readImage()).toEqual(before.image);
+  await expect.poll(() => clipboard.readAll()).toEqual(before);
 });
 
 test('the text stays until it is read twice, or a second after the first time', async () => {

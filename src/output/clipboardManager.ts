@@ -63,6 +63,11 @@ export class ClipboardManager {
     this.#tools.resolveLinuxFastPasteBinary();
   }
 
+  /** To be called when somebody begins to speak: there is time to read all that the clipboard holds. */
+  prepare(): void {
+    void this.#content.save();
+  }
+
   readClipboard(): Promise<string> {
     return this.#content.readText();
   }

@@ -14,6 +14,9 @@ export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys
   return {
     channels: outputChannels,
     requests: pasteRequests(clipboardManager, () => windowManager.mainWindow),
-    start: () => clipboardManager.preWarm(),
+    start() {
+      clipboardManager.preWarm();
+      windowManager.mainWindow?.on('shown', () => clipboardManager.prepare());
+    },
   };
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Editor } from '../../test/desktop/editor.ts';
+import { output } from '../../test/desktop/programs.ts';
 import { shareStage } from '../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../test/shell.ts';
 import { ClipboardManager } from './clipboardManager.ts';
@@ -66,15 +67,22 @@ const targets = {
   },
 } satisfies Record<string, () => Promise<Target>>;
 
-test('two pastes at once arrive in order, and a picture is on the clipboard again afterwards', async () => {
+test('two pastes at once arrive in order, and copied files can still be pasted afterwards', async () => {
   const { desktop, shell } = stage;
-  const picture = desktop.screenshot();
-  await shell.clipboard.write({ image: picture });
+  const type = 'x-special/gnome-copied-files';
+  const files = 'copy\nfile:///tmp/report.odt';
+  const copying = desktop.start('xclip', ['-selection', 'clipboard', '-t', type], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  copying.stdin?.end(files);
+  const copied = async () => Buffer.from((await shell.clipboard.readAll())?.formats?.[type] ?? []).toString();
+  await expect.poll(copied).toBe(files);
   const editor = await desktop.openEditor();
   await Promise.all([clipboardManager.pasteText('раз, '), clipboardManager.pasteText('два')]);
   await expect.poll(editor.text).toBe('раз, два');
-  await expect.poll(() => shell.clipboard.formats()).toContain('image/png');
-  expect((await shell.clipboard.readImage())?.length).toBeGreaterThan(1000);
+  await expect
+    .poll(() => output('xclip', ['-o', '-selection', 'clipboard', '-t', type], desktop.env))
+    .toBe(files);
 });
 
 describe.each(Object.entries(targets))('%s', (_, open) => {

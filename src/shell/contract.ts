@@ -414,22 +414,19 @@ export interface ShellOpener {
 
 export type Selection = 'clipboard' | 'primary';
 
-/** Several formats of one thing, offered together. The image is a PNG. */
+/** One thing in several formats. Without any it is nothing. */
 export interface ClipboardContent {
   text?: string;
-  html?: string;
-  image?: Uint8Array;
+  /** By their MIME types, and by whatever else programs call them. */
+  formats?: Record<string, Uint8Array>;
 }
 
 export interface ShellClipboard {
-  /** The formats on it, as MIME types. */
-  formats(selection?: Selection): Promise<string[]>;
   /** Empty without any. */
   readText(selection?: Selection): Promise<string>;
-  readHtml(selection?: Selection): Promise<string>;
-  readImage(selection?: Selection): Promise<Uint8Array | undefined>;
+  /** Whatever is on the clipboard, to be written back later. Undefined when the program it was copied in is silent. */
+  readAll(): Promise<ClipboardContent | undefined>;
   write(content: ClipboardContent, selection?: Selection): Promise<void>;
-  clear(selection?: Selection): Promise<void>;
   /**
    * How often the program with this window has read what was written last, to either selection. Undefined when
    * another program has taken the clipboard.

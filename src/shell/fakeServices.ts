@@ -76,28 +76,14 @@ export class FakeClipboard {
   /** What `timesRead` answers: other programs read at once, and some of them twice. */
   readings: number | undefined = 2;
 
-  async formats(selection: Selection = 'clipboard') {
-    const { text, html, image } = this.contents[selection];
-    return [
-      ...(text === undefined ? [] : ['text/plain']),
-      ...(html === undefined ? [] : ['text/html']),
-      ...(image === undefined ? [] : ['image/png']),
-    ];
-  }
   async readText(selection: Selection = 'clipboard') {
     return this.contents[selection].text ?? '';
   }
-  async readHtml(selection: Selection = 'clipboard') {
-    return this.contents[selection].html ?? '';
-  }
-  async readImage(selection: Selection = 'clipboard') {
-    return this.contents[selection].image;
+  async readAll() {
+    return this.contents.clipboard;
   }
   async write(content: ClipboardContent, selection: Selection = 'clipboard') {
     this.contents[selection] = structuredClone(content);
-  }
-  async clear(selection: Selection = 'clipboard') {
-    this.contents[selection] = {};
   }
   async timesRead(_windowId: number) {
     return this.readings;

@@ -23,24 +23,22 @@ export function serviceCases(open: (desktop: { hasKeyring: boolean }) => Promise
   describe('clipboard', () => {
     test('what was written is read back, in each selection its own', async () => {
       const { clipboard } = shell;
-      const image = Buffer.from('a PNG as far as the clipboard cares');
-      await clipboard.write({ text: 'dictated', html: '<b>приветствие</b>', image });
+      const content = {
+        text: 'dictated',
+        formats: { 'text/html': new TextEncoder().encode('<b>приветствие</b>') },
+      };
+      await clipboard.write(content);
       await clipboard.write({ text: 'marked' }, 'primary');
-      expect((await clipboard.formats()).toSorted()).toEqual(['image/png', 'text/html', 'text/plain']);
       expect(await clipboard.readText()).toBe('dictated');
-      expect(await clipboard.readHtml()).toBe('<b>приветствие</b>');
-      expect(Buffer.from((await clipboard.readImage()) ?? []).equals(image)).toBe(true);
       expect(await clipboard.readText('primary')).toBe('marked');
+      expect(await clipboard.readAll()).toEqual(content);
     });
 
-    test('new content takes the place of all that was there, and nothing is nothing', async () => {
+    test('nothing is nothing', async () => {
       const { clipboard } = shell;
-      await clipboard.write({ text: 'both', html: '<i>both</i>' });
-      await clipboard.write({ text: 'only text' });
-      expect([await clipboard.formats(), await clipboard.readHtml()]).toEqual([['text/plain'], '']);
-      await clipboard.clear();
-      const left = [clipboard.formats(), clipboard.readText(), clipboard.readHtml(), clipboard.readImage()];
-      expect(await Promise.all(left)).toEqual([[], '', '', undefined]);
+      await clipboard.write({ text: 'something' });
+      await clipboard.write({});
+      expect(await clipboard.readText()).toBe('');
     });
   });
 

@@ -78,19 +78,20 @@ describe('on a Linux desktop', () => {
       });
 
     const image = Buffer.alloc(5_000_000, 'picture');
-    await clipboard.write({ text: 'Größe ✓', html: '<b>Größe</b>', image });
+    await clipboard.write({
+      text: 'Größe ✓',
+      formats: { 'text/html': Buffer.from('<b>'), 'image/png': image },
+    });
     expect(paste().toString()).toBe('Größe ✓');
-    expect(paste('-t', 'text/html').toString()).toBe('<b>Größe</b>');
+    expect(paste('-t', 'text/html').toString()).toBe('<b>');
     expect(paste('-t', 'image/png').equals(image)).toBe(true);
 
     copy('von außen');
     await expect.poll(() => clipboard.readText()).toBe('von außen'); // xclip ends before it has the clipboard
-    expect(await clipboard.readHtml()).toBe('');
-    copy(Buffer.from('\ufeff<i>ж</i>', 'utf16le'), '-t', 'text/html');
-    await expect.poll(() => clipboard.readHtml()).toBe('<i>ж</i>');
-    copy(readFileSync(ICON), '-t', 'image/png');
-    const readImage = async () => Buffer.from((await clipboard.readImage()) ?? []);
-    await expect.poll(async () => (await readImage()).equals(readFileSync(ICON))).toBe(true);
+    expect(await clipboard.readAll()).toEqual({ text: 'von außen', formats: {} });
+    copy(image, '-t', 'image/png');
+    const readImage = async () => Buffer.from((await clipboard.readAll())?.formats?.['image/png'] ?? []);
+    await expect.poll(async () => (await readImage()).equals(image)).toBe(true);
   });
 
   test('a held key is one press, whatever the lock keys and the layout say', async () => {

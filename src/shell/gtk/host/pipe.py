@@ -106,12 +106,20 @@ def every(milliseconds, function):
 
 def soon(function, *args):
     """Calls the function once, after what is going on now."""
+    GLib.idle_add(_once(function, args))
 
+
+def after(milliseconds, function, *args):
+    """Calls the function once, after this time."""
+    GLib.timeout_add(milliseconds, _once(function, args))
+
+
+def _once(function, args):
     def once():
         function(*args)
         return False
 
-    GLib.idle_add(callback(once, after_failure=False))
+    return callback(once, after_failure=False)
 
 
 def connect():
