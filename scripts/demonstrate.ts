@@ -51,6 +51,7 @@ async function say({ file, said }: (typeof recordings)[number], inTheMiddle = ()
   console.log(
     `F8 is released. ${time} ms later the editor has: "${(await editor.text()).slice(before.length)}"`,
   );
+  while (isCapsuleVisible()) await pause(5); // nobody goes on typing sooner
 }
 
 /** What the caller has set for the application; the rest of the environment belongs to this machine. */
