@@ -55,12 +55,15 @@ test('a graceful stop ends the whole group, and waits no longer than it takes', 
   await gracefulStopProcess(undefined);
 });
 
-test('a group that ignores the request is killed after the grace period', async () => {
-  const { child, grandchild } = await startFamily(`trap '' TERM; sleep 60 & echo $!; while :; do wait; done`);
+test.each([
+  ['a leader', `trap '' TERM; sleep 60 & echo $!; while :; do wait; done`],
+  ['a member', `(trap '' TERM; sleep 60) & echo $!; wait`],
+])('%s of a group that ignores the request is killed after the grace period', async (_, script) => {
+  const { child, grandchild } = await startFamily(script);
   const begin = performance.now();
   await gracefulStopProcess(child);
   expect(performance.now() - begin).toBeGreaterThan(GRACEFUL_STOP_TIMEOUT_MS - 50);
-  await vi.waitUntil(() => !isAlive(grandchild) && child.signalCode === 'SIGKILL');
+  await vi.waitUntil(() => !isAlive(grandchild) && !isAlive(child.pid ?? 0));
 });
 
 test('a child that leads no group gets the signal alone', async () => {

@@ -55,17 +55,21 @@ export function killProcessGroup(
 /** Asks a child and its group to end, and after the grace period makes them. Never fails. */
 export async function gracefulStopProcess(child: Child): Promise<void> {
   if (!isRunning(child)) return;
+  const { pid } = child;
   await new Promise<void>((done) => {
-    const timer = setTimeout(() => {
-      killProcessGroup(child, 'SIGKILL');
-      done();
-    }, GRACEFUL_STOP_TIMEOUT_MS);
+    const timer = setTimeout(done, GRACEFUL_STOP_TIMEOUT_MS);
     child.once('close', () => {
       clearTimeout(timer);
       done();
     });
     killProcessGroup(child);
   });
+  killProcess(child, 'SIGKILL');
+  try {
+    process.kill(-pid, 'SIGKILL'); // the child may have obeyed, and others not
+  } catch {
+    // Nobody is left.
+  }
 }
 
 /** The path of a program that ships with the application. */
