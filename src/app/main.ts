@@ -9,8 +9,8 @@ import { quitOnSignals } from './quitOnSignals.ts';
 // A second start comes only as far as the lock, so nothing above it loads more than that needs.
 ignoreClosedOutput();
 const shell = createGtkShell({ pages: join(appFolder, 'dist/pages') });
-debugLogger.attach(shell.app);
 prepareProcess(shell);
+debugLogger.attach(shell.app);
 if (!(await shell.app.takeInstanceLock())) process.exit(0);
 quitOnSignals(shell.app);
 

@@ -107,6 +107,15 @@ test('a file opens when the level becomes debug, and stays open when it is left'
   expect(written(logger)).toBe('[INFO] after\n');
 });
 
+test('the level of the settings file counts from the first line', () => {
+  const env: NodeJS.ProcessEnv = {};
+  const logger = new DebugLogger([], env);
+  env.HALVORA_LOG_LEVEL = 'info';
+  logger.attach({ isReady: true, version: '1.0.0', getFolder: () => folder });
+  logger.info('first');
+  expect(readdirSync(folder)).toEqual([]);
+});
+
 test('the file waits until the desktop is ready', () => {
   const logger = new DebugLogger([], {});
   logger.attach({ isReady: false, version: '1.0.0', getFolder: () => folder });

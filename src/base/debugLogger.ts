@@ -65,9 +65,13 @@ export class DebugLogger {
     this.#level = resolveLogLevel(args, env);
   }
 
-  /** Tells where the log files belong. Without an application, as in a worker, there is only the console. */
+  /**
+   * Tells where the log files belong, once the settings file has been read, which may name the level. Without an
+   * application, as in a worker, there is only the console.
+   */
   attach(app: LoggedApp): void {
     this.#app = app;
+    this.refreshLogLevel();
   }
 
   trace(message: string, context?: unknown, scope?: string, source?: string): void {
