@@ -32,6 +32,7 @@ export interface Cancellable {
   cancel(): void;
 }
 
+/** Lengths, also those of windows and displays, are in pixels of a page that its user hasn't enlarged. */
 export interface Point {
   x: number;
   y: number;

@@ -100,25 +100,17 @@ function useWindowFit(content: RefObject<HTMLElement | null>) {
   useEffect(() => {
     const element = content.current;
     if (!element) return;
-    let zoom = 1;
     const fitWindow = () => {
+      const zoom = Number(getComputedStyle(document.documentElement).getPropertyValue('--zoom')) || 1;
       const { height } = element.getBoundingClientRect();
       void globalThis.bridge?.resizeControlPanelToContent(height * zoom, WIDTH * zoom);
     };
-    const followZoom = () => {
-      const now = outerWidth / innerWidth; // nothing before the window is shown
-      const isWindowChanging = Math.abs(now - outerHeight / innerHeight) > 0.1;
-      if (!now || isWindowChanging || Math.abs(now / zoom - 1) < 0.05) return;
-      zoom = now;
-      fitWindow();
-    };
-    followZoom();
     const observer = new ResizeObserver(fitWindow);
     observer.observe(element);
-    addEventListener('resize', followZoom);
+    addEventListener('resize', fitWindow);
     return () => {
       observer.disconnect();
-      removeEventListener('resize', followZoom);
+      removeEventListener('resize', fitWindow);
     };
   }, [content]);
 }

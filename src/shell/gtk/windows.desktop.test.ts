@@ -1,8 +1,10 @@
+import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { shareStage } from '../../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { ShellWindow, WindowOptions } from '../contract.ts';
+import { createGtkShell } from './gtkShell.ts';
 
 /** The pointer's and the keyboard's doings are noted; a half-transparent red sheet fills the window. */
 const PAGE = `<!doctype html><title>Page</title>
@@ -197,4 +199,22 @@ test('the window manager asks before it closes a window', async () => {
   expect(window.isDestroyed()).toBe(false);
   await stage.desktop.keys.tap('alt+F4');
   await expect.poll(() => window.isDestroyed()).toBe(true);
+});
+
+test('windows and their places grow with the desktop’s text, as their pages do', async () => {
+  const { desktop, folder } = stage;
+  const shell = createGtkShell({ pages: folder, environment: { ...desktop.env, GDK_DPI_SCALE: '1.5' } });
+  onTestFinished(() => shell.disconnect());
+  shell.app.setUserDataFolder(join(desktop.home, 'large-text'));
+  await shell.app.start();
+  expect(shell.screen.primaryDisplay().bounds).toEqual({ x: 0, y: 0, width: 533, height: 400 });
+
+  const bounds = { x: 100, y: 100, width: 168, height: 119 };
+  const window = shell.windows.create({ ...bounds, frame: false });
+  await window.page.load();
+  await expect
+    .poll(() => [149, 150, 401, 402].map((x) => desktop.pixel(x, 200) === '#ff0000'))
+    .toEqual([false, true, true, false]);
+  expect(await window.page.run('[innerWidth, innerHeight]')).toEqual([168, 119]);
+  expect(window.getBounds()).toEqual(bounds);
 });

@@ -1,5 +1,6 @@
 import { clamp } from '../../../base/common/clamp.ts';
 import { type Bands, type CapsuleState, createCapsuleMotion } from './capsuleMotion.ts';
+import { LEAST_LIGHT } from './capsulePasses.ts';
 import { CapsuleRenderer } from './capsuleRenderer.ts';
 import type { WaveAppearance } from './effectUniforms.ts';
 import type { GlassMaterial } from './glassUniforms.ts';
@@ -21,8 +22,6 @@ const SLOW = 3;
 /** Between two such drawings, in milliseconds: every second frame of most displays. */
 const PAUSE = 25;
 const SETTLING_FRAMES = 120;
-/** Less can't be seen. */
-const LEAST_PRESENCE = 1 / 255;
 
 export const SILENT_BANDS: Bands = { low: 0, mid: 0, high: 0 };
 
@@ -98,7 +97,7 @@ export class CapsuleAnimation {
     if (!isMoving && !this.#isWanted) this.#onGone();
   }
 
-  #isVisible = () => this.#motion.surface.presence > LEAST_PRESENCE;
+  #isVisible = () => this.#motion.surface.presence > LEAST_LIGHT;
 
   #settle(): void {
     for (let frame = 0; frame < SETTLING_FRAMES; frame++) this.#motion.tick(1 / 60, SILENT_BANDS);

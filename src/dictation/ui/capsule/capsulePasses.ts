@@ -22,7 +22,7 @@ export interface CapsuleFrame {
 }
 
 /** Less leaves no trace in eight bits. */
-const LEAST_LIGHT = 1 / 512;
+export const LEAST_LIGHT = 1 / 512;
 const PLACEHOLDER = new Uint8Array([3, 4, 8, 255]);
 
 /**

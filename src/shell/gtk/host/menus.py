@@ -71,11 +71,17 @@ def _edit(command):
 
 
 def _zoom(factor):
-    def zoom(window):
-        level = window.page.get_zoom_level() * factor
-        window.page.set_zoom_level(min(max(level, SMALLEST_ZOOM), LARGEST_ZOOM))
+    return lambda window: _set_zoom(window.page, window.page.get_zoom_level() * factor)
 
-    return zoom
+
+def _set_zoom(page, level):
+    """The page finds it in its styles: what it can measure has the desktop's own enlargement in it."""
+    level = min(max(level, SMALLEST_ZOOM), LARGEST_ZOOM)
+    where = [WebKit2.UserContentInjectedFrames.TOP_FRAME, WebKit2.UserStyleLevel.USER]
+    style = WebKit2.UserStyleSheet.new(f':root {{ --zoom: {level} }}', *where, None, None)
+    page.get_user_content_manager().remove_all_style_sheets()
+    page.get_user_content_manager().add_style_sheet(style)
+    page.set_zoom_level(level)
 
 
 def _toggle_inspector(window):
@@ -98,7 +104,7 @@ STANDARD = {
     'reload': lambda window: window.page.reload(),
     'force-reload': lambda window: window.page.reload_bypass_cache(),
     'toggle-developer-tools': _toggle_inspector,
-    'reset-zoom': lambda window: window.page.set_zoom_level(1),
+    'reset-zoom': lambda window: _set_zoom(window.page, 1),
     'zoom-in': _zoom(ZOOM_STEP),
     'zoom-out': _zoom(1 / ZOOM_STEP),
     'toggle-full-screen': _toggle_full_screen,

@@ -4,7 +4,7 @@ from gi.repository import Gdk, GLib, Gtk
 from Xlib.display import Display
 from Xlib.ext import xinput
 
-from . import windows
+from . import lengths, windows
 from .pipe import callback, emit
 
 MOVING_MS = 16
@@ -23,11 +23,17 @@ def watch():
     _follow_pointer()
     _look_at_displays()
     Gdk.Screen.get_default().connect('monitors-changed', callback(lambda _: _look_at_displays()))
+    Gdk.Screen.get_default().connect('notify::resolution', callback(_on_text_size))
     # The window manager tells of all it does by properties of the root window.
     root = Gdk.get_default_root_window()
     root.set_events(root.get_events() | Gdk.EventMask.PROPERTY_CHANGE_MASK)
     _root_events.register_window(root)
     _root_events.connect('property-notify-event', callback(_on_root_property))
+
+
+def _on_text_size(*_):
+    _look_at_displays()
+    windows.follow_text_size()
 
 
 def _on_root_property(_, event):
@@ -78,7 +84,8 @@ def _look_at_pointer():
     if (x, y) == _pointer:
         return False
     _pointer = (x, y)
-    emit('screen.pointer', x=x, y=y)
+    left, top = lengths.to_pages(x, y)
+    emit('screen.pointer', x=left, y=top)
     windows.show_pointer_to_pages(x, y)
     return True
 
@@ -103,4 +110,5 @@ def _look_at_displays():
 
 
 def _rectangle(area):
-    return {'x': area.x, 'y': area.y, 'width': area.width, 'height': area.height}
+    x, y, width, height = lengths.to_pages(area.x, area.y, area.width, area.height)
+    return {'x': x, 'y': y, 'width': width, 'height': height}

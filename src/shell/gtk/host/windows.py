@@ -3,7 +3,7 @@
 import cairo
 from gi.repository import Gdk, GdkX11, Gtk
 
-from . import menus, pages
+from . import lengths, menus, pages
 from .pipe import callback, command, emit
 
 EVERYWHERE = cairo.RectangleInt(0, 0, 32767, 32767)
@@ -83,13 +83,20 @@ class Window(Gtk.Window):
 
     def set_bounds(self, bounds):
         """`order` numbers the wishes: what the desktop says of an older one is out of date."""
-        self.bounds_order = bounds.pop('order')
+        self.bounds_order = bounds['order']
         self.bounds = bounds
         self._hint_size()
-        place, size = (bounds['x'], bounds['y']), (bounds['width'], bounds['height'])
-        self.get_window().move_resize(*place, *size)  # GTK's own two steps would be seen, and told, one by one
+        x, y, *size = lengths.to_screen(bounds['x'], bounds['y'], bounds['width'], bounds['height'])
+        self.get_window().move_resize(x, y, *size)  # GTK's own two steps would be seen, and told, one by one
         self.resize(*size)
-        self.move(*place)
+        self.move(x, y)
+
+    def grow_with_text(self):
+        """Around its middle."""
+        (left, top), (width, height) = self.get_position(), self.get_size()
+        x, y = lengths.to_pages(left + width / 2, top + height / 2)
+        place = {'x': x - self.bounds['width'] / 2, 'y': y - self.bounds['height'] / 2}
+        self.set_bounds({**self.bounds, **place})
 
     def set_minimum(self, size):
         self.minimum = (size['width'], size['height'])
@@ -103,8 +110,8 @@ class Window(Gtk.Window):
         """GTK's own `resizable` would shrink the window to what its page asks for, which is nothing."""
         if not self.bounds:
             return
-        size = (self.bounds['width'], self.bounds['height'])
-        least, most = (self.minimum, (32767, 32767)) if self.is_resizable else (size, size)
+        size = lengths.to_screen(self.bounds['width'], self.bounds['height'])
+        least, most = (lengths.to_screen(*self.minimum), (32767, 32767)) if self.is_resizable else (size, size)
         geometry = Gdk.Geometry()
         geometry.min_width, geometry.min_height = least
         geometry.max_width, geometry.max_height = most
@@ -186,7 +193,7 @@ class Window(Gtk.Window):
         return True
 
     def _on_configure(self, *_):
-        (x, y), (width, height) = self.get_position(), self.get_size()
+        x, y, width, height = lengths.to_pages(*self.get_position(), *self.get_size())
         self.tell('bounds', order=self.bounds_order, bounds={'x': x, 'y': y, 'width': width, 'height': height})
 
     def _on_state(self, _, event):
@@ -255,6 +262,11 @@ def do(window, action):
 def destroy(window):
     pages.forget(window)
     _windows.pop(window).destroy()
+
+
+def follow_text_size():
+    for window in _windows.values():
+        window.obey(Window.grow_with_text)
 
 
 def stay_above():
