@@ -73,7 +73,9 @@ test('it makes way for the Start menu, unless it was hidden meanwhile', async ()
   panel.showDictationPanel();
   await vi.advanceTimersByTimeAsync(0);
   expect(window.getBounds()).toMatchObject({ x: 716, y: 115 });
-  expect(panel.resizeMainWindow('EXPANDED')).toMatchObject({ success: true, bounds: bottomOf.first });
+  for (const size of ['EXPANDED', 'constructor']) {
+    expect(panel.resizeMainWindow(size)).toMatchObject({ success: true, bounds: bottomOf.first });
+  }
 });
 
 test('after sleep it waits hidden at its place for its page to ask for it', async () => {

@@ -73,7 +73,8 @@ export class DictationPanel {
     const window = this.window;
     if (!window) return { success: false, message: 'Window not available' };
     const display = this.#shell.screen.displayNearest(centreOf(window.getBounds()));
-    const bounds = getMainWindowPosition(display, WINDOW_SIZES[sizeKey] ?? WINDOW_SIZES.BASE);
+    const known = Object.hasOwn(WINDOW_SIZES, sizeKey) ? sizeKey : 'BASE';
+    const bounds = getMainWindowPosition(display, WINDOW_SIZES[known]);
     window.setBounds(bounds);
     return { success: true, bounds };
   }

@@ -8,6 +8,9 @@ export function makeFrames() {
   const encoder = new TextEncoder();
   const decoder = new TextDecoder();
 
+  /** What is nested deeper than this, no side could put together again. */
+  const DEPTH = 500;
+
   /** The parts of one frame, in order; bytes aren't copied. */
   function encode(value: unknown): Uint8Array[] {
     const attached: Uint8Array[] = [];
@@ -18,22 +21,23 @@ export function makeFrames() {
       length += bytes.length;
       return { $bytes: [length - bytes.length, bytes.length] };
     };
-    const mark = (entry: unknown): unknown => {
+    const mark = (entry: unknown, depth: number): unknown => {
       if (entry === undefined) return { $undefined: true };
       if (entry === null || typeof entry === 'string' || typeof entry === 'boolean') return entry;
       if (typeof entry === 'number') return Number.isFinite(entry) ? entry : { $number: String(entry) };
       if (typeof entry !== 'object') throw new TypeError(`A ${typeof entry} can't be sent`);
+      if (depth > DEPTH) throw new TypeError('What is nested this deeply can not be sent');
       if (entry instanceof Uint8Array) return attach(entry);
       if (entry instanceof ArrayBuffer) return attach(new Uint8Array(entry));
       if (ArrayBuffer.isView(entry)) throw new TypeError('Of all typed arrays only a Uint8Array can be sent');
-      if (Array.isArray(entry)) return Array.from(entry, mark);
+      if (Array.isArray(entry)) return Array.from(entry, (member) => mark(member, depth + 1));
       if (entry instanceof Date) return entry.toISOString();
       const members = Object.entries(entry).filter(([, member]) => member !== undefined);
-      const record = Object.fromEntries(members.map(([key, member]) => [key, mark(member)]));
+      const record = Object.fromEntries(members.map(([key, member]) => [key, mark(member, depth + 1)]));
       return members.some(([key]) => key.startsWith('$')) ? { $record: record } : record;
     };
 
-    const text = encoder.encode(JSON.stringify(mark(value)));
+    const text = encoder.encode(JSON.stringify(mark(value, 0)));
     const head = new Uint8Array(8 + text.length);
     const lengths = new DataView(head.buffer);
     lengths.setUint32(0, text.length, true);

@@ -85,7 +85,11 @@ export function openPort({ document, MouseEvent }: PageWindow, pageScript: (port
         waiting[id] = { resolve, reject };
         if (send('request', id, channel, args)) return;
         delete waiting[id];
-        reject(new Failure(`The arguments of ${channel} can't be sent: only plain data can`));
+        reject(
+          new Failure(
+            `The arguments of ${channel} can't be sent: only plain data can, nested 500 times at most`,
+          ),
+        );
       }),
     notice(channel, args) {
       send('notice', 0, channel, args);

@@ -89,6 +89,7 @@ test('a request that fails, or can not be sent, says why', async () => {
   expect(await fail('[]')).toBe('no such note');
   expect(await fail('[() => {}]')).toMatch('only plain data');
   expect(await fail('[new Float32Array(2)]')).toMatch('only plain data');
+  expect(await fail(`[JSON.parse('{"a":'.repeat(3000) + '1' + '}'.repeat(3000))]`)).toMatch('nested');
 });
 
 /** Everything that a script might replace or listen to, to get at the port of a page that it has taken over. */
@@ -227,6 +228,7 @@ test('a page leaves only where it is let, and opens no windows', async () => {
     navigation.cancel();
   });
   page.on('window-refused', (address) => refused.push(`window ${address}`));
+  await page.run(`location.href = 'about:blank'`);
   await page.run(`location.href = 'https://example.org/a'`);
   await page.run(`window.open('https://example.org/b')`);
   await page.run(
@@ -234,7 +236,12 @@ test('a page leaves only where it is let, and opens no windows', async () => {
   );
   await expect
     .poll(() => refused)
-    .toEqual(['https://example.org/a', 'window https://example.org/b', 'window https://example.org/c']);
+    .toEqual([
+      'about:blank',
+      'https://example.org/a',
+      'window https://example.org/b',
+      'window https://example.org/c',
+    ]);
   expect(page.address).toBe('vorlen://app/index.html');
 });
 

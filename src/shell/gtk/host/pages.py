@@ -226,7 +226,7 @@ class Page(WebKit2.WebView):
             decision.ignore()
             self.tell('windowRefused', address=address)
             return True
-        if address in (self.wanted, 'about:blank'):
+        if address == self.wanted or not self.has_process:
             return False
         number = next(_numbers)
         self.decisions[number] = decision
