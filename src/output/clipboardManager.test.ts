@@ -56,6 +56,13 @@ const sway = { ...wayland, SWAYSOCK: '/run/sway', DISPLAY: ':0' };
 const gnome = { ...wayland, XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', DISPLAY: ':0' };
 const kde = { ...wayland, XDG_CURRENT_DESKTOP: 'KDE' };
 
+test('behind a locked screen the text stays on the clipboard, and no key is pressed', async () => {
+  const { manager, power, clipboard } = machine({ programs: { xdotool: editor, 'linux-fast-paste': '' } });
+  power.isScreenLocked = true;
+  expect(await manager.pasteText('secret')).toMatchObject({ inserted: false, fallback: true });
+  expect([sent(), await clipboard.readText()]).toEqual([[], 'secret']);
+});
+
 describe('the way a paste takes', () => {
   test.each<[string, StandIns, string[], string]>([
     [

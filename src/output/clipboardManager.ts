@@ -41,13 +41,13 @@ export class ClipboardManager {
   readonly #env: NodeJS.ProcessEnv;
   readonly #tools: PasteTools;
   readonly #content: ClipboardContent;
-  readonly #shell: Pick<Shell, 'clipboard' | 'notify'>;
+  readonly #shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>;
   readonly #joiner: DictationJoiner;
   /** Settles when the last paste is done and the clipboard holds again what it held before. */
   #pasteQueue: Promise<unknown> = Promise.resolve();
 
   constructor(
-    shell: Pick<Shell, 'clipboard' | 'notify'>,
+    shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>,
     { env = process.env, tools = new PasteTools(env), isHotkeySeen = () => false }: World = {},
   ) {
     this.#env = env;
@@ -101,7 +101,8 @@ export class ClipboardManager {
     ]);
     const text = followsDictation ? this.#joiner.join(given, target) : given;
     await this.#content.writeText(text, page);
-    if (target.isElsewhere && !session.isWayland) {
+    // A locked screen would take it for a password.
+    if ((await this.#shell.power.isLocked()) || (target.isElsewhere && !session.isWayland)) {
       this.#sayWhereTheTextIs();
       return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
     }
