@@ -61,7 +61,7 @@ export function needsNativeListener(
   mode: 'push' | 'tap',
   platform = process.platform,
 ): hotkey is string {
-  if (!hotkey || hasFnOrGlobeToken(hotkey)) return false;
+  if (platform === 'darwin' || !hotkey || hasFnOrGlobeToken(hotkey)) return false;
   return mode === 'push' || isNativeListenerHotkey(hotkey, platform);
 }
 

@@ -105,10 +105,10 @@ export class KeyListenerWiring {
   }
 
   #listen(): void {
-    const { hotkeyManager, settings, listener, commands } = this.#world;
+    const { hotkeyManager, settings, listener, commands, platform } = this.#world;
     if (commands.isListeningMode) return;
     const hotkey = hotkeyManager.getCurrentHotkey();
-    if (needsNativeListener(hotkey, settings.getActivationMode())) {
+    if (needsNativeListener(hotkey, settings.getActivationMode(), platform)) {
       this.#startedAt = performance.now();
       listener.start(hotkey);
     } else {
