@@ -43,7 +43,10 @@ export class DictationCommands {
   run(command: Command | 'toggle'): void {
     const { panel } = this.#world;
     if (command === 'hide') panel.hideDictationPanel();
-    else if (!this.isListeningMode) sendEvent(panel.window ?? undefined, EVENTS[command]);
+    else if (!this.isListeningMode) {
+      sendEvent(panel.window ?? undefined, EVENTS[command]);
+      panel.window?.page.hurry();
+    }
   }
 
   /** Behind a locked screen nothing begins: the answer is there long before the key has been held for long enough. */

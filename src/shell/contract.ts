@@ -241,6 +241,8 @@ export interface ShellPage extends EventEmitter<PageEvents> {
   run(script: string): Promise<unknown>;
   /** Sends an event to the listeners of this page. */
   send(channel: string, ...payload: unknown[]): void;
+  /** Somebody waits for it: if it hangs, or the desktop does, that is found out within two seconds. */
+  hurry(): void;
 }
 
 // ------------------------------------------------------------------------------------------- channels

@@ -22,7 +22,7 @@ export interface FakeCall {
   window?: number;
 }
 
-const question = /^(is|get|can|read|formats|opens|all$|focused$)/;
+const question = /^(is|get|can|read|formats|opens|hurry$|all$|focused$)/;
 
 /** Notes each command to the target's own methods before it is carried out. */
 export function recorded<T extends object>(calls: FakeCall[], part: string, target: T, window?: number): T {
@@ -228,6 +228,7 @@ export class FakePage extends EventEmitter<PageEvents> implements ShellPage {
   }
   /** Recorded as `page.send`. */
   send(_channel: string, ..._payload: unknown[]) {}
+  hurry() {}
 
   async #finish() {
     this.isLoading = true;

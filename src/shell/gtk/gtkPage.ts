@@ -60,6 +60,11 @@ export class GtkPage extends EventEmitter<PageEvents> implements ShellPage {
     this.sendFrame(null, 'event', channel, payload);
   }
 
+  hurry(): void {
+    this.#tell('hurry');
+    this.#host.hurry();
+  }
+
   /** To one document (see `relay`), or with null to whichever is there. */
   sendFrame(life: string | null, ...message: unknown[]): void {
     this.#tell('send', { frame: Buffer.concat(frames.encode([life, ...message])) });

@@ -37,6 +37,20 @@ test('windows outlive a host that dies, and one that hangs', async () => {
   }
 });
 
+test('whatever hangs is found out at once when somebody waits', async () => {
+  const { shell, processes } = await openStage(1e9);
+  const { page } = shell.windows.create({ width: 200, height: 100, show: false });
+  await page.load();
+  page.on('gone', () => page.reload());
+  for (const name of ['\0-m\0host\0', 'WebKitNetworkProcess', 'WebKitWebProcess']) {
+    const loaded = once(page, 'loaded');
+    for (const id of processes(name)) process.kill(id, 'SIGSTOP');
+    page.hurry();
+    await loaded;
+  }
+  expect(await page.run('bridge.request("echo", ["heard"])')).toBe('heard');
+});
+
 test('a page whose process died is told of, and comes back; the other one goes on', async () => {
   const { shell } = await openStage();
   const pages = [1, 2].map(() => shell.windows.create({ width: 200, height: 100, show: false }).page);

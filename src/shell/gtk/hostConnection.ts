@@ -28,6 +28,8 @@ export class HostConnection {
   readonly #events = new EventEmitter();
   readonly #waiting = new Map<number, Waiting>();
   readonly #environment: NodeJS.ProcessEnv;
+  /** See `ShellPage`; the host's keeper knows how. */
+  hurry = () => {};
   #lastCall = 0;
   #pipe: Duplex | undefined;
 

@@ -16,12 +16,14 @@ interface KeeperOptions {
 
 const MOST_ENDS_IN_A_MINUTE = 3;
 const STOPS_AT_LATEST_MS = 1000;
+const HURRY_MS = 2000;
 
 /** Keeps a desktop host running. */
 export class HostKeeper {
   readonly #options: KeeperOptions;
   #ends: number[] = [];
   #isWanted = true;
+  #child: ChildProcess | undefined;
   #ended: Promise<unknown> = Promise.resolve();
 
   constructor(options: KeeperOptions) {
@@ -32,6 +34,7 @@ export class HostKeeper {
   async start(): Promise<void> {
     const { host, prepare } = this.#options;
     const child = host.start();
+    this.#child = child;
     this.#ended = once(child, 'exit').then(
       () => wakeGroup(child),
       () => {},
@@ -56,6 +59,7 @@ export class HostKeeper {
   async stop(): Promise<void> {
     this.#isWanted = false;
     this.#options.host.end();
+    if (this.#child) wakeGroup(this.#child);
     await Promise.race([this.#ended, pause(STOPS_AT_LATEST_MS)]);
   }
 
@@ -73,31 +77,26 @@ export class HostKeeper {
     });
   }
 
-  /**
-   * A host that is silent is ended, and so started anew. One missed answer proves nothing: this process itself may
-   * have been held, and finds the answer in the pipe a moment later.
-   */
+  /** A host that is silent is ended, and so started anew. */
   #listenTo(child: ChildProcess): NodeJS.Timeout {
     const { host, heartbeat = 5000 } = this.#options;
-    let unanswered = 0;
-    const ask = () => {
-      if (unanswered === 2) {
-        debugLogger.error('The desktop host is silent', {}, 'shell');
-        child.kill('SIGKILL');
-      }
-      unanswered++;
-      host.call('ping').then(
-        () => {
-          unanswered = 0;
-        },
-        () => {},
-      );
+    const ask = async (patience: number) => {
+      let isSilent = true;
+      const hear = () => {
+        isSilent = false;
+      };
+      host.call('ping').then(hear, hear);
+      // In turns: this process itself may have been held, and then finds the answer in the pipe a moment later.
+      for (let turn = 0; isSilent && turn < 10; turn++) await pause(patience / 10, undefined, { ref: false });
+      if (!isSilent || !child.kill('SIGKILL')) return;
+      debugLogger.error('The desktop host is silent', { patience }, 'shell');
     };
-    return setInterval(ask, heartbeat).unref();
+    host.hurry = () => void ask(HURRY_MS);
+    return setInterval(ask, heartbeat, 2 * heartbeat).unref();
   }
 }
 
-/** A page process that is stopped would never hear that its host has gone. */
+/** Whatever of it is stopped would never hear that the others have gone. */
 function wakeGroup({ pid }: ChildProcess): void {
   try {
     if (pid) process.kill(-pid, 'SIGCONT');

@@ -39,11 +39,6 @@ for request in (signal.SIGTERM, signal.SIGHUP):
     signal.signal(request, lambda *_: None)  # not ignored: the programs that it starts would inherit that
 
 
-@pipe.command('ping')
-def ping():
-    return True
-
-
 pipe.connect()
 pipe.emit('started')
 Gtk.main()

@@ -14,13 +14,15 @@ import subprocess
 import cairo
 from gi.repository import Gio, GLib, Soup, WebKit2
 
-from .pipe import Later, callback, command, emit, log, log_failure
+from .pipe import Later, after, callback, command, emit, log, log_failure
 
 ORIGIN = 'vorlen://app'
 FRAME_MS = 16
 
 # WebKit waits for the sound server without end when that dies at the wrong moment. No other work of a page takes so long.
 PATIENCE_S = 10
+# While somebody waits for a page. To come back for its next message takes it a moment, whatever it then does.
+HURRY_MS = 2000
 
 # A foreign frame would share what the application's own page may reach.
 NO_FRAMES = "frame-src 'none'; object-src 'none'"
@@ -267,8 +269,15 @@ class Page(WebKit2.WebView):
         self.outbox.append(b'')
         self.deliver()
 
+    def hurry(self):
+        """Somebody waits for this page."""
+        self.ask_for_life()
+        patience = self._patience
+        if patience and not self.is_loading():
+            after(HURRY_MS, lambda: patience == self._patience and self._end_hanging())
+
     def _end_hanging(self):
-        self._patience = None
+        self.wait_for(None)
         if self.get_inspector().get_web_view():
             return  # a developer may have halted it
         log('warn', 'A page hung and is ended', address=self.get_uri())
@@ -306,9 +315,26 @@ def forget(window):
         page.wait_for(None)
 
 
+@command('ping')
+def ping():
+    """The answer comes by way of WebKit's network process: while that hangs, pages neither load nor hear."""
+    for page in _pages.values():
+        if page.get_toplevel().get_visible():
+            page.ask_for_life()
+    answer = Later()
+    cookies = _context.get_website_data_manager().get_cookie_manager()
+    cookies.get_accept_policy(None, callback(lambda *_: answer.give()))
+    return answer
+
+
 @command('page.load')
 def load(window, address):
     _pages[window].load(address)
+
+
+@command('page.hurry')
+def hurry(window):
+    _pages[window].hurry()
 
 
 @command('page.reload')
