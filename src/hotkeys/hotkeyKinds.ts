@@ -1,9 +1,11 @@
+import { type Hotkey, isGlobeLikeHotkey, isMouseButtonHotkey } from './common/specialKeys.ts';
+
 /**
  * What a hotkey string means. It is made of parts joined by "+", such as `F8`, `Control+Super`, `RightOption` or
  * `Fn+F5`. Most are accelerators, which the desktop registers; the others only a key listener can notice.
  */
 
-type Hotkey = string | null | undefined;
+export { isGlobeLikeHotkey, isMouseButtonHotkey };
 
 const MODIFIER_NAMES = new Set([
   'control',
@@ -24,14 +26,9 @@ const RIGHT_SIDE_MODIFIER_PATTERN = /^Right(Control|Ctrl|Alt|Option|Shift|Comman
 const hasPart = (hotkey: Hotkey, ...names: string[]) =>
   (hotkey ?? '').split('+').some((part) => names.includes(part.trim().toLowerCase()));
 
-/** The Globe key of a Mac keyboard, alone. */
-export const isGlobeLikeHotkey = (hotkey: Hotkey) => hotkey === 'GLOBE' || hotkey === 'Fn';
-
 export const hasFnOrGlobeToken = (hotkey: Hotkey) => hasPart(hotkey, 'fn', 'globe');
 
 export const hasCapsLockToken = (hotkey: Hotkey) => hasPart(hotkey, 'capslock');
-
-export const isMouseButtonHotkey = (hotkey: Hotkey) => /^MouseButton[45]$/i.test(hotkey ?? '');
 
 export const isRightSideModifier = (hotkey: Hotkey) => RIGHT_SIDE_MODIFIER_PATTERN.test(hotkey ?? '');
 

@@ -1,0 +1,21 @@
+import { getPlatform } from '../../base/ui/platform.ts';
+import type { Hotkey } from './hotkeys.ts';
+import { getValidationMessage, normalizeHotkey } from './hotkeyValidator.ts';
+
+type Translate = (key: string, values?: Record<string, string>) => string;
+
+/** Also refuses what another use already has. `excludeSlots`: their hotkeys, by the keys of their names. */
+export function validateHotkeyForSlot(
+  hotkey: Hotkey,
+  excludeSlots: Record<string, Hotkey>,
+  t: Translate,
+): string | null {
+  const platform = getPlatform();
+  const message = getValidationMessage(hotkey, platform);
+  if (message) return message;
+  const normalized = normalizeHotkey(hotkey, platform);
+  const conflict = Object.entries(excludeSlots).find(
+    ([, other]) => other && normalizeHotkey(other, platform) === normalized,
+  );
+  return conflict ? t('hotkey.errors.slotConflict', { slot: t(conflict[0]) }) : null;
+}
