@@ -1,8 +1,8 @@
 import { becomeNode, setUp, start } from './setup.mjs';
 
 const hasDisplay = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-const program = hasDisplay ? 'src/app/main.ts' : 'scripts/demonstrate.ts';
-const command = [program, ...process.argv.slice(2)];
+const application = process.argv.includes('--showcase') ? 'src/app/showcase.ts' : 'src/app/main.ts';
+const command = [hasDisplay ? application : 'scripts/demonstrate.ts', ...process.argv.slice(2)];
 
 // The log is for finding faults: `npm start -- --log-level=debug` shows it.
 process.env.LOG_LEVEL ??= 'error';

@@ -1,8 +1,9 @@
+import { startTransition } from 'react';
 import { createRoot } from 'react-dom/client';
 import { getCachedPlatform } from '../../base/ui/platform.ts';
 import { SettingsProvider } from '../../settings/ui/SettingsProvider.tsx';
 import '../../windows/ui/dragLayer.ts';
-import { AppRouter } from './AppRouter.tsx';
+import { AppRouter, viewIsLoaded } from './AppRouter.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { applyTheme } from './useTheme.ts';
 import './theme.css';
@@ -11,10 +12,14 @@ document.documentElement.dataset.platform = getCachedPlatform();
 // Before the first view is drawn, so that a dark desktop sees no white flash.
 applyTheme('auto');
 
-createRoot(document.getElementById('root') as HTMLElement).render(
-  <ErrorBoundary>
-    <SettingsProvider>
-      <AppRouter />
-    </SettingsProvider>
-  </ErrorBoundary>,
+// The first frame shows the view. React would begin with the loader, and leave it for a third of a second.
+await viewIsLoaded;
+startTransition(() =>
+  createRoot(document.getElementById('root') as HTMLElement).render(
+    <ErrorBoundary>
+      <SettingsProvider>
+        <AppRouter />
+      </SettingsProvider>
+    </ErrorBoundary>,
+  ),
 );

@@ -6,3 +6,7 @@ export function isControlPanel({ pathname, search }: Pick<Location, 'pathname' |
   const page = pathname.slice(pathname.lastIndexOf('/') + 1);
   return search.includes('panel=true') || page.includes('control');
 }
+
+/** The developers' gallery of screens. */
+export const isShowcase = ({ search }: Pick<Location, 'search'>): boolean =>
+  /(showcase|storybook)=true/.test(search);

@@ -6,7 +6,7 @@ export interface SmoothGradient {
   cx?: number;
   cy?: number;
   r?: number;
-  stops: { offset: number; color: string; opacity?: number }[];
+  stops: readonly { offset: number; color: string; opacity?: number }[];
 }
 
 export interface SmoothBorder {
