@@ -77,6 +77,12 @@ export class ClipboardManager {
     return { success: true };
   }
 
+  /** Before the application ends: its user's clipboard stays as it was. */
+  async leave(): Promise<void> {
+    await this.#pasteQueue;
+    await this.#shell.clipboard.outlive();
+  }
+
   /**
    * Pastes one text after the other. The caller is answered once the keystroke is sent; the next paste also waits
    * until the clipboard is put back, or it would save this text as the user's.

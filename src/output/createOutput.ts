@@ -18,5 +18,6 @@ export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys
       clipboardManager.preWarm();
       windowManager.mainWindow?.on('shown', () => clipboardManager.prepare());
     },
+    sidecars: { clipboard: () => clipboardManager.leave() },
   };
 }

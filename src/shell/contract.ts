@@ -435,6 +435,8 @@ export interface ShellClipboard {
    * another program has taken the clipboard.
    */
   timesRead(windowId: number): Promise<number | undefined>;
+  /** Leaves what was written to somebody who still offers it when the application has ended. */
+  outlive(): Promise<void>;
 }
 
 // ---------------------------------------------------------------------------------- shortcuts and power

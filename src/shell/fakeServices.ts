@@ -88,6 +88,7 @@ export class FakeClipboard {
   async timesRead(_windowId: number) {
     return this.readings;
   }
+  async outlive() {}
 }
 
 export class FakeShortcuts {

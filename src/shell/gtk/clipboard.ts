@@ -1,24 +1,65 @@
-import type { ClipboardContent, Selection, ShellClipboard } from '../contract.ts';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { ClipboardContent, ShellClipboard } from '../contract.ts';
+import { frames } from './frames.ts';
 import type { HostConnection } from './hostConnection.ts';
 
-export function createClipboard(host: HostConnection): ShellClipboard {
-  /** What is on the clipboard, once it was read or written and until somebody copies. */
-  let content: Promise<ClipboardContent | undefined> | undefined;
-  host.on('clipboard.changed', () => {
-    content = undefined;
+export function createClipboard(host: HostConnection, environment = process.env): ShellClipboard {
+  /** What we have put on the clipboard, until somebody copies something else. */
+  let ours: ClipboardContent | undefined;
+  /** What others have put there, once it was read. */
+  let theirs: Promise<ClipboardContent | undefined> | undefined;
+  const forget = () => {
+    ours = undefined;
+    theirs = undefined;
+  };
+  host.on('clipboard.changed', forget);
+
+  const readAll = async () => {
+    if (ours) return ours;
+    theirs ??= host.call('clipboard.readAll');
+    return theirs;
+  };
+  const write = (content: ClipboardContent) => {
+    forget();
+    ours = content;
+    return host.call('clipboard.write', { ...content });
+  };
+  // With the host its content went from the clipboard.
+  host.on('started', () => {
+    theirs = undefined;
+    const lost = ours;
+    if (!lost) return;
+    host
+      .call<ClipboardContent | undefined>('clipboard.readAll')
+      .then((found) => (isEmpty(found) ? write(lost) : forget()))
+      .catch(() => {}); // the host ended again, and the next one will be told
   });
 
   return {
     readText: async (selection) =>
       (await host.call<string | undefined>('clipboard.readText', { selection })) ?? '',
-    readAll() {
-      content ??= host.call('clipboard.readAll');
-      return content;
-    },
-    async write({ text, formats }, selection: Selection = 'clipboard') {
-      if (selection === 'clipboard') content = Promise.resolve({ text, formats });
-      await host.call('clipboard.write', { selection, text, formats });
+    readAll,
+    async write(content, selection) {
+      if (selection === 'primary') await host.call('clipboard.write', { ...content, selection });
+      else await write(content);
     },
     timesRead: (window) => host.call('clipboard.timesRead', { window }),
+    async outlive() {
+      if (!ours || isEmpty(ours) || (await host.call('clipboard.handOver'))) return;
+      const keeper = spawn('/usr/bin/python3', ['-Es', '-m', 'host.clipboard_keeper'], {
+        cwd: import.meta.dirname,
+        env: environment,
+        stdio: ['pipe', 'pipe', 'ignore'],
+        detached: true,
+      });
+      for (const part of frames.encode(ours)) keeper.stdin.write(part);
+      keeper.stdin.end();
+      await once(keeper.stdout.resume(), 'end');
+      keeper.unref();
+    },
   };
 }
+
+const isEmpty = (content?: ClipboardContent) =>
+  content?.text === undefined && Object.keys(content?.formats ?? {}).length === 0;

@@ -45,7 +45,7 @@ export function createGtkShell({ pages, environment, heartbeat }: GtkShellOption
     channels,
     screen,
     menus: { setApplicationMenu() {} },
-    clipboard: createClipboard(host),
+    clipboard: createClipboard(host, environment),
     shortcuts: createShortcuts(host),
     dialogs: createDialogs(host, environment),
     createTray: createTrays(host),

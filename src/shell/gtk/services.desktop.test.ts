@@ -94,6 +94,25 @@ describe('on a Linux desktop', () => {
     await expect.poll(async () => (await readImage()).equals(image)).toBe(true);
   });
 
+  test('what we have on the clipboard outlives the host, and the application', async () => {
+    const { clipboard } = stage.shell;
+    const keepers = () => stage.processes('clipboard_keeper');
+    await clipboard.write({ text: 'copied' });
+    await restartHost();
+    await expect.poll(() => run('xclip', ['-o', '-selection', 'clipboard']).toString()).toBe('copied');
+
+    const formats = { 'text/html': new TextEncoder().encode('<table>') };
+    for (const content of [{ text: 'a', formats: {} }, { formats }, { text: 'a\tb', formats }]) {
+      await clipboard.write(content);
+      await clipboard.outlive();
+      expect(keepers()).toHaveLength(1);
+      await expect.poll(() => clipboard.readAll()).not.toBe(content); // but what the keeper offers
+      expect(await clipboard.readAll()).toEqual(content);
+    }
+    await clipboard.write({ text: 'something else' });
+    await expect.poll(keepers).toEqual([]);
+  });
+
   test('a held key is one press, whatever the lock keys and the layout say', async () => {
     const { shell, desktop } = stage;
     const { keys } = desktop;

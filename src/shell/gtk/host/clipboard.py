@@ -1,79 +1,53 @@
 """Both selections: the clipboard, and what is marked with the mouse ('primary')."""
 
 import time
-from collections import Counter
 
 from gi.repository import Gdk, Gtk
 
+from .owner import TEXT_TARGETS, Owner, program_of
 from .pipe import Later, after, callback, command, emit
 
-TEXT_TARGETS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'STRING']
-
-_readings = Counter()  # how often each program has read what was written last
-
-
-class Owner:
-    """Offers one content in several formats for as long as no other program takes the selection."""
-
-    def __init__(self, atom):
-        self.atom = atom
-        self.widget = Gtk.Invisible()
-        self.widget.connect('selection-get', callback(self.answer))
-        self.widget.connect('selection-clear-event', callback(self.forget))
-        self.text = None
-        self.formats = {}
-
-    def offer(self, text, formats):
-        if text is None and not formats:
-            Gtk.selection_owner_set(None, self.atom, Gdk.CURRENT_TIME)
-            return
-        self.text = text
-        self.formats = formats
-        Gtk.selection_clear_targets(self.widget, self.atom)
-        targets = [*(TEXT_TARGETS if text is not None else []), *formats]
-        for target in targets:
-            Gtk.selection_add_target(self.widget, self.atom, Gdk.Atom.intern(target, False), 0)
-        if not Gtk.selection_owner_set(self.widget, self.atom, Gdk.CURRENT_TIME):
-            raise RuntimeError('The desktop refused the clipboard')
-
-    def is_owner(self):
-        return Gdk.selection_owner_get(self.atom) == self.widget.get_window()
-
-    def answer(self, _widget, data, _info, _time):
-        target = data.get_target().name()
-        if target in self.formats:
-            data.set(data.get_target(), 8, self.formats[target])
-        else:
-            data.set_text(self.text, -1)
-        request = Gtk.get_current_event()
-        is_foreign = request and request.type == Gdk.EventType.SELECTION_REQUEST
-        reader = request.requestor if is_foreign else self.widget.get_window()
-        _readings[_program_of(reader.get_xid())] += 1
-
-    def forget(self, *_):
-        self.text = None
-        self.formats = {}
-        return False
-
+# A silent program holds nobody up for longer, and a slow one isn't asked for more formats after a second.
+SILENT_MS = 1000
+SLOW_MS = 3000
+ENOUGH_SECONDS = 1
+ENOUGH_BYTES = 50_000_000
 
 _owners = {'clipboard': Owner(Gdk.SELECTION_CLIPBOARD), 'primary': Owner(Gdk.SELECTION_PRIMARY)}
 
 
-def _program_of(window):
-    """All ids that the X server gives to one program differ only in the lowest 21 bits."""
-    return window >> 21
-
-
 @command('clipboard.write')
 def write(text=None, formats={}, selection='clipboard'):
-    _readings.clear()
+    for owner in _owners.values():
+        owner.readings.clear()
     _owners[selection].offer(text, formats)
 
 
 @command('clipboard.timesRead')
 def times_read(window):
     """How often the program with this window has read what was written last; None when others own the clipboard."""
-    return _readings[_program_of(window)] if _owners['clipboard'].is_owner() else None
+    if not _owners['clipboard'].is_owner():
+        return None
+    return sum(owner.readings[program_of(window)] for owner in _owners.values())
+
+
+@command('clipboard.handOver')
+def hand_over():
+    """Gives what we offer to the desktop's clipboard manager; answers whether there is one that takes it."""
+    answer = Later()
+    display = Gdk.Display.get_default()
+    if not display.supports_clipboard_persistence():
+        return False
+    widget = _owners['clipboard'].widget
+
+    def told(_, event):
+        answer.give(event.property is not None)
+        return True
+
+    widget.connect('selection-notify-event', callback(told))
+    display.store_clipboard(widget.get_window(), Gdk.CURRENT_TIME, [])
+    after(SILENT_MS, answer.give, False)
+    return answer
 
 
 @command('clipboard.readText')
@@ -82,13 +56,6 @@ def read_text(selection='clipboard'):
     received = callback(lambda _clipboard, text, *_: answer.give(text))
     Gtk.Clipboard.get(_owners[selection].atom).request_text(received)
     return answer
-
-
-# A silent program holds nobody up for longer, and a slow one isn't asked for more formats after a second.
-SILENT_MS = 1000
-SLOW_MS = 3000
-ENOUGH_SECONDS = 1
-ENOUGH_BYTES = 50_000_000
 
 
 @command('clipboard.readAll')

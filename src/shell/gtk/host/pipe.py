@@ -146,10 +146,9 @@ def _read(*_):
         end = HEADER.size + text_length + bytes_length
         if len(_incoming) < end:
             break
-        text = _incoming[HEADER.size : HEADER.size + text_length]
-        attached = bytes(memoryview(_incoming)[HEADER.size + text_length : end])
+        frame = bytes(memoryview(_incoming)[:end])
         del _incoming[:end]
-        _obey(*_decode(text, attached))
+        _obey(*decode(frame))
     return True
 
 
@@ -178,18 +177,20 @@ def _obey(call, name, args):
             answer('answer', value)
 
 
-def _decode(text, attached):
-    """The counterpart of `frames.ts`: bytes stand in the text as their place in what is attached."""
+def decode(frame):
+    """The counterpart of `frames.ts`: bytes stand in the text as their place behind it."""
+    text_length, _ = HEADER.unpack_from(frame)
+    text_end = HEADER.size + text_length
 
     def restore(record):
         if '$bytes' in record:
             start, length = record['$bytes']
-            return attached[start : start + length]
+            return frame[text_end + start : text_end + start + length]
         if '$undefined' in record:
             return None
         return record.get('$record', record)
 
-    return json.loads(text, object_hook=restore)
+    return json.loads(frame[HEADER.size : text_end], object_hook=restore)
 
 
 def _write(message):
