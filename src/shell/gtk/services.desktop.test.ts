@@ -387,7 +387,7 @@ while True: d.next_event()
     const started = new Promise((resolve) => host.on('started', resolve));
     host.start();
     await started;
-    await host.call('ping'); // it listens now
+    await power.isLocked(); // it listens now
 
     wake(true);
     wake(false);
