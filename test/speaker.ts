@@ -1,21 +1,22 @@
 import { expect } from 'vitest';
 import type { Desktop } from './desktop/desktop.ts';
 import type { Editor } from './desktop/editor.ts';
-import { lettersWrong, type recordings, watchCapsule } from './vorlen.ts';
+import { lettersWrong, type recordings, watchCapsule, watchListening } from './vorlen.ts';
 
 export type Recording = (typeof recordings)[number];
 
 /** Somebody who dictates into an editor. Their desktop must not show a capsule yet. */
 export function createSpeaker(desktop: Desktop, editor: Editor) {
   const isCapsuleVisible = watchCapsule(desktop);
+  const isListening = watchListening(desktop);
   return {
     isCapsuleVisible,
 
-    /** Holds the key and speaks when the capsule has come. */
+    /** Holds the key and speaks when the capsule listens. */
     async speak({ file }: Recording): Promise<void> {
-      await expect.poll(isCapsuleVisible, { interval: 5 }).toBe(false);
+      await expect.poll(isListening, { interval: 5 }).toBe(false);
       await desktop.keys.down('F8');
-      await expect.poll(isCapsuleVisible, { interval: 5 }).toBe(true);
+      await expect.poll(isListening, { interval: 5 }).toBe(true);
       await desktop.playIntoMicrophone(file);
     },
 

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { output } from '../../test/desktop/programs.ts';
 import { openHotkeys } from '../../test/hotkeys.ts';
 import { resolveBinaryPath } from '../base/processUtils.ts';
 import { offerShortcuts, shortcutCommand } from './offerShortcuts.ts';
@@ -122,40 +123,27 @@ while True: d.next_event()
 `;
 
 test.each([
-  ['F8', 'person', ['7', '74']],
-  ['Control+Super', 'person', ['7', '37', '133']],
-  ['F8', 'program for remote control', ['5', '74']],
-  ['Control+Super', 'program for remote control', ['5', '37', '133']],
+  ['F8', 'person', ['F8']],
+  ['Control+Super', 'person', ['Control_L', 'Super_L']],
+  ['F8', 'program for remote control', ['F8']],
+  ['Control+Super', 'program for remote control', ['Control_L', 'Super_L']],
 ])(
   'a paste, which releases all keys and presses Ctrl, does not end the dictation of %s, held by a %s',
-  async (hotkey, _, places) => {
+  async (hotkey, who, keys) => {
     const { desktop } = run;
+    const move = async (direction: 'down' | 'up') => {
+      if (who === 'person') for (const key of keys) await desktop.keys[direction](key);
+      else await output('xdotool', [`key${direction}`, ...keys], desktop.env);
+    };
     await choose(hotkey, 'push');
-    const hands = desktop.start('/usr/bin/python3', ['-c', HOLD, ...places], {
-      stdio: ['pipe', 'inherit', 'inherit'],
-    });
+    await move('down');
     await expectHeard('start-dictation');
     await once(desktop.start(resolveBinaryPath('linux-fast-paste') ?? ''), 'exit');
     await expectHeard();
-    hands.stdin?.end();
+    await move('up');
     await expectHeard('stop-dictation');
   },
 );
-
-/** A person's keyboard is 7; programs that press keys, as a paste does, share 5. */
-const HOLD = `
-import ctypes, sys
-x, xi, xtest = (ctypes.CDLL(f'lib{name}.so.6') for name in ('X11', 'Xi', 'Xtst'))
-x.XOpenDisplay.restype = xi.XOpenDevice.restype = ctypes.c_void_p
-display = ctypes.c_void_p(x.XOpenDisplay(None))
-keyboard = ctypes.c_void_p(xi.XOpenDevice(display, int(sys.argv[1])))
-def press(is_down):
-  for key in sys.argv[2:]: xtest.XTestFakeDeviceKeyEvent(display, keyboard, int(key), is_down, None, 0, 0)
-  x.XSync(display, 0)
-press(1)
-sys.stdin.read()
-press(0)
-`;
 
 test('while a page catches a new hotkey none works; when the page is gone the old one does again', async () => {
   const { desktop, hotkeys, sender } = run;

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { createInterface } from 'node:readline';
 import { setTimeout } from 'node:timers/promises';
 import { type Editor, editorProgram, talkToEditor } from './editor.ts';
 import { firstLine, output } from './programs.ts';
@@ -50,8 +51,9 @@ export class Desktop implements AsyncDisposable {
   /** The X11 display of the virtual screen, where keys and the mouse are real. Sway stands on it as one large window. */
   screenDisplay = '';
   readonly #programs = new Set<ChildProcess>();
-  /** What ends each key or button that is held down, in the words of xdotool. */
-  readonly #releases = new Map<string, string[]>();
+  /** What lifts each key or button that is down. */
+  readonly #releases = new Map<string, () => Promise<unknown>>();
+  #hands: ReturnType<typeof createHands> | undefined;
   #layoutChanged = false;
   readonly #cleaner = spawn('/bin/sh', [beside('cleaner.sh'), this.#folder], {
     detached: true,
@@ -151,8 +153,16 @@ export class Desktop implements AsyncDisposable {
 
   /** Keys by their X names, as in `F8`, `Escape`, `space`; `tap` also takes combinations like `ctrl+v`. */
   readonly keys = {
-    down: (key: string) => this.#hold('key', key),
-    up: (key: string) => this.#release('key', key),
+    down: (key: string) => {
+      this.#hands ??= createHands({ ...this.env, DISPLAY: this.screenDisplay });
+      const { move } = this.#hands;
+      return this.#press(
+        key,
+        () => move(key),
+        () => move(key),
+      );
+    },
+    up: (key: string) => this.#release(key),
     tap: (key: string) => this.#xdotool('key', key),
     type: (text: string) => this.#xdotool('type', '--delay', '12', '--', text),
   };
@@ -165,8 +175,13 @@ export class Desktop implements AsyncDisposable {
     },
     /** 1 is the left button, 2 the middle one, 3 the right one. */
     click: (button = 1) => this.#xdotool('click', `${button}`),
-    down: (button = 1) => this.#hold('mouse', `${button}`),
-    up: (button = 1) => this.#release('mouse', `${button}`),
+    down: (button = 1) =>
+      this.#press(
+        `button ${button}`,
+        () => this.#xdotool('mousedown', `${button}`),
+        () => this.#xdotool('mouseup', `${button}`),
+      ),
+    up: (button = 1) => this.#release(`button ${button}`),
     position: async () => {
       const [x, y] = (await this.#xdotool('getmouselocation')).match(/\d+/g) ?? [];
       return { x: Number(x), y: Number(y) };
@@ -244,9 +259,7 @@ export class Desktop implements AsyncDisposable {
 
   /** Lets go of every key and mouse button. */
   async releaseAll(): Promise<void> {
-    const releases = [...this.#releases.values()].reverse();
-    this.#releases.clear();
-    if (releases.length > 0) await this.#xdotool(...releases.flat());
+    for (const what of [...this.#releases.keys()].reverse()) await this.#release(what);
   }
 
   async #endPrograms(): Promise<void> {
@@ -272,14 +285,16 @@ export class Desktop implements AsyncDisposable {
     return this.close();
   }
 
-  async #hold(what: 'key' | 'mouse', name: string): Promise<void> {
-    this.#releases.set(what + name, [`${what}up`, name]);
-    await this.#xdotool(`${what}down`, name);
+  async #press(what: string, down: () => Promise<unknown>, up: () => Promise<unknown>): Promise<void> {
+    if (this.#releases.has(what)) return;
+    this.#releases.set(what, up);
+    await down();
   }
 
-  async #release(what: 'key' | 'mouse', name: string): Promise<void> {
-    await this.#xdotool(`${what}up`, name);
-    this.#releases.delete(what + name);
+  async #release(what: string): Promise<void> {
+    const up = this.#releases.get(what);
+    this.#releases.delete(what);
+    await up?.();
   }
 
   #xdotool(...args: string[]): Promise<string> {
@@ -298,6 +313,22 @@ export class Desktop implements AsyncDisposable {
     const part = spawn(command, args, { env: this.env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
     return firstLine(part, pattern);
   }
+}
+
+/** See `hands.py`. */
+function createHands(env: Record<string, string>) {
+  const { stdin, stdout } = spawn('/usr/bin/python3', [beside('hands.py')], {
+    env,
+    detached: true,
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  const answers = createInterface(stdout)[Symbol.asyncIterator]();
+  return {
+    async move(key: string): Promise<void> {
+      stdin.write(`${key}\n`);
+      await answers.next();
+    },
+  };
 }
 
 function beside(file: string): string {
