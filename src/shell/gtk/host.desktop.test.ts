@@ -149,3 +149,28 @@ test('without a display the start fails and says so', async () => {
   const shell = createGtkShell({ pages: '.', environment: { PATH: process.env.PATH } });
   await expect(shell.app.start()).rejects.toThrow('desktop');
 });
+
+test('where the compositor ends, a transparent window is cut to what its page shows', async () => {
+  const { shell, desktop } = await openStage();
+  const place = { x: 100, y: 100, width: 200, height: 100, frame: false };
+  const ground = shell.windows.create(place);
+  await ground.page.load();
+  const overlay = { transparent: true, focusable: false, topLevel: 'screen-saver' } as const;
+  const { page } = shell.windows.create({ ...place, ...overlay });
+  await page.load();
+  /** Shows a green bar in the middle of nothing. */
+  const draw = (width: number) =>
+    page.run(`void (document.body.style.background =
+      'linear-gradient(#00ff00, #00ff00) center / ${width}px 20px no-repeat fixed')`);
+  const look = () => [110, 150, 200].map((x) => desktop.pixel(x, 150));
+  await draw(40);
+  await expect.poll(look).toEqual(['#ff0000', '#ff0000', '#00ff00']);
+
+  desktop.start('xfwm4', ['--replace', '--compositor=off'], { stdio: 'ignore' });
+  await expect.poll(() => stage.processes('--compositor=on')).toEqual([]);
+  await expect.poll(look).toEqual(['#ff0000', '#ff0000', '#00ff00']);
+  await draw(0);
+  await expect.poll(look).toEqual(['#ff0000', '#ff0000', '#ff0000']);
+  await draw(120);
+  await expect.poll(look).toEqual(['#ff0000', '#00ff00', '#00ff00']);
+});

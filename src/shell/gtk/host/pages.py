@@ -112,6 +112,7 @@ class Page(WebKit2.WebView):
         self._patience = None
         self.decisions = {}
         self._draws_unseen = False
+        self.is_cut_away = False  # the window is on the screen, but has no place there
         for signal, listener in {
             'load-changed': self._on_load_changed,
             'load-failed': self._on_load_failed,
@@ -167,8 +168,11 @@ class Page(WebKit2.WebView):
         allocation.width, allocation.height = width, height
         self.size_allocate(allocation)
 
+    def _is_seen(self):
+        return self.get_window().is_viewable() and not self.is_cut_away
+
     def do_queue_draw_region(self, region):
-        if self.get_window().is_viewable():
+        if self._is_seen():
             WebKit2.WebView.do_queue_draw_region(self, region)
         elif not self._draws_unseen:
             self._draws_unseen = True
@@ -176,7 +180,7 @@ class Page(WebKit2.WebView):
 
     def _draw_unseen(self):
         self._draws_unseen = False
-        if self.get_mapped() and not self.get_window().is_viewable():
+        if self.get_mapped() and not self._is_seen():
             self.get_preferred_size()  # GTK refuses to draw what it hasn't measured
             self.size_allocate(self.get_allocation())
             self.draw(cairo.Context(cairo.ImageSurface(cairo.FORMAT_ARGB32, 1, 1)))

@@ -24,6 +24,7 @@ def watch():
     _look_at_displays()
     Gdk.Screen.get_default().connect('monitors-changed', callback(lambda _: _look_at_displays()))
     Gdk.Screen.get_default().connect('notify::resolution', callback(_on_text_size))
+    Gdk.Screen.get_default().connect('composited-changed', callback(lambda _: windows.follow_compositor()))
     # The window manager tells of all it does by properties of the root window.
     root = Gdk.get_default_root_window()
     root.set_events(root.get_events() | Gdk.EventMask.PROPERTY_CHANGE_MASK)

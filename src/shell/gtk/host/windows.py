@@ -4,7 +4,7 @@ import cairo
 from gi.repository import Gdk, GdkX11, Gtk
 
 from . import lengths, menus, pages
-from .pipe import callback, command, emit
+from .pipe import callback, command, emit, soon
 
 EVERYWHERE = cairo.RectangleInt(0, 0, 32767, 32767)
 
@@ -21,9 +21,12 @@ class Window(Gtk.Window):
         self.add(self.column)
         self.menu = menus.Menu(self, [])
         visual = self.get_screen().get_rgba_visual()
-        if transparent and visual:
+        self.is_transparent = bool(transparent and visual)
+        if self.is_transparent:
             self.set_visual(visual)
             self.set_app_paintable(True)
+        self.cutting = None
+        self.outline = None
         self.bounds = None
         self.bounds_order = 0
         self.minimum = (1, 1)
@@ -46,6 +49,7 @@ class Window(Gtk.Window):
             'window-state-event': self._on_state,
         }.items():
             self.connect(signal, callback(listener))
+        self.follow_compositor()
         self.obey(Window.change, state)
 
     def tell(self, event, **payload):
@@ -63,6 +67,32 @@ class Window(Gtk.Window):
     def change(self, state):
         for name, value in state.items():
             CHANGES[name](self, value)
+
+    def follow_compositor(self):
+        """Without one, what should be transparent is black: the window is then cut to what its page shows."""
+        if self.cutting:
+            self.page.disconnect(self.cutting)
+            self.cutting = None
+            self._set_outline(None)
+        if self.is_transparent and not self.get_screen().is_composited():
+            self.cutting = self.page.connect_after('draw', callback(lambda *_: soon(self._cut)))
+            self.page.queue_draw()
+
+    def _cut(self):
+        if not self.cutting or not self.get_realized():
+            return
+        picture = cairo.ImageSurface(cairo.FORMAT_A8, *self.get_size())
+        with self.page.handler_block(self.cutting):
+            self.page.draw(cairo.Context(picture))
+        outline = Gdk.cairo_region_create_from_surface(picture)
+        if outline != self.outline:
+            self._set_outline(outline)
+
+    def _set_outline(self, outline):
+        self.outline = outline
+        self.page.is_cut_away = outline is not None and outline.is_empty()
+        self.get_window().shape_combine_region(outline, 0, 0)
+        self.queue_draw()  # GDK tells X of it with the next frame
 
     def set_background(self, color):
         rgba = Gdk.RGBA()
@@ -267,6 +297,11 @@ def destroy(window):
 def follow_text_size():
     for window in _windows.values():
         window.obey(Window.grow_with_text)
+
+
+def follow_compositor():
+    for window in _windows.values():
+        window.follow_compositor()
 
 
 def stay_above():
