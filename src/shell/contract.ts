@@ -234,6 +234,8 @@ export interface ShellPage extends EventEmitter<PageEvents> {
   /** Loads the application's own page. Fulfilled when loaded, rejected when that fails. */
   load(query?: Record<string, string>): Promise<void>;
   reload(): void;
+  /** Gives the memory of a hidden page back to the system. The page is loaded anew when its window is shown. */
+  rest(): void;
   readonly address: string;
   readonly isLoading: boolean;
   readonly isCrashed: boolean;

@@ -109,6 +109,22 @@ export function contractCases(open: () => Promise<ContractStage>): void {
       expect(drawn).toBe(1);
     });
 
+    test('one that rests is loaded again when its window is shown', async () => {
+      const window = shell.windows.create({ width: 300, height: 200, show: false });
+      await window.page.load({ view: 'notes' });
+      const seen: string[] = [];
+      window.page.on('gone', () => seen.push('gone'));
+      window.page.on('loaded', () => seen.push('loaded'));
+      window.page.rest();
+      expect(window.page.isLoading).toBe(true);
+      window.setTitle('Notes');
+      await new Promise((resolve) => setTimeout(resolve, 400));
+      expect(seen).toEqual([]);
+      window.show();
+      await expect.poll(() => seen).toEqual(['loaded']);
+      expect(new URL(window.page.address).searchParams.get('view')).toBe('notes');
+    });
+
     test('what one asks is answered, or fails with the message of the failure', async () => {
       const window = shell.windows.create({ width: 300, height: 200, show: false });
       await window.page.load();

@@ -166,6 +166,7 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
 
   #reveal(withFocus: boolean) {
     if (this.#isDestroyed) return;
+    if (this.page.isResting) this.page.reload();
     if (!this.#isVisible) queueMicrotask(() => this.emit('shown'));
     this.#isVisible = true;
     if (withFocus) this.#takeFocus();
@@ -202,6 +203,7 @@ export class FakePage extends EventEmitter<PageEvents> implements ShellPage {
   address = '';
   isLoading = false;
   isCrashed = false;
+  isResting = false;
   /** What scripts answer; a test sets it. */
   answerScript: (script: string) => unknown = () => undefined;
   readonly #window: FakeWindow;
@@ -223,6 +225,10 @@ export class FakePage extends EventEmitter<PageEvents> implements ShellPage {
   reload() {
     void this.#finish();
   }
+  rest() {
+    this.isResting = true;
+    this.isLoading = true;
+  }
   async run(script: string) {
     return structuredClone(await this.answerScript(script));
   }
@@ -231,6 +237,7 @@ export class FakePage extends EventEmitter<PageEvents> implements ShellPage {
   hurry() {}
 
   async #finish() {
+    this.isResting = false;
     this.isLoading = true;
     await Promise.resolve();
     this.isLoading = false;

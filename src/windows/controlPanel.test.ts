@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { changeLanguage } from '../base/i18nMain.ts';
 import type { MenuItem, ShellMac } from '../shell/contract.ts';
 import { choose, createFakeShell, type FakeWindow } from '../shell/fake.ts';
+import { oncePageEnds } from './oncePageEnds.ts';
 import { TrayManager } from './trayManager.ts';
 import { WindowManager } from './windowManager.ts';
 
@@ -74,6 +75,32 @@ test('it fits its page, and keeps its size while maximised', async () => {
   expect(windows.controlPanel.resizeControlPanelToContent(0)).toMatchObject({ success: false });
   window.maximize();
   expect(windows.controlPanel.resizeControlPanelToContent(400)).toEqual({ success: true, bounds });
+});
+
+test('hidden for a minute it gives up its page, unless something is under way there', async () => {
+  vi.useFakeTimers();
+  const shell = createFakeShell();
+  const windows = new WindowManager(shell, 'linux', {});
+  await windows.createControlPanelWindow();
+  const window = windows.controlPanelWindow as FakeWindow;
+  await vi.advanceTimersByTimeAsync(0);
+  const restsAfter = async (minutes: number) => {
+    await vi.advanceTimersByTimeAsync(minutes * 60_000);
+    return window.page.isResting;
+  };
+  window.page.answerScript = () => true;
+  expect(await restsAfter(2)).toBe(false);
+  window.hide();
+  const letGo = oncePageEnds(window, () => {});
+  expect(await restsAfter(2)).toBe(false);
+  letGo();
+  window.page.answerScript = () => false;
+  expect(await restsAfter(2)).toBe(false);
+  window.page.answerScript = () => true;
+  expect(await restsAfter(0.9)).toBe(false);
+  expect(await restsAfter(0.2)).toBe(true);
+  await windows.createControlPanelWindow();
+  expect(await restsAfter(2)).toBe(false);
 });
 
 test('a page that never gets ready is shown all the same', async () => {

@@ -5,11 +5,13 @@ import { type Payload, sendEvent } from '../bridge/sendEvent.ts';
 import type { Rectangle, Shell, ShellWindow } from '../shell/contract.ts';
 import { type FitResult, windowChannels } from './common/windowChannels.ts';
 import { type MenuActions, setupControlPanelMenu } from './menuManager.ts';
+import { holdsDesktop } from './oncePageEnds.ts';
 import type { PageKeeper } from './pageKeeper.ts';
 import { CONTROL_PANEL_SIZE, getControlPanelBackgroundColor, type WindowConfig } from './windowConfig.ts';
 import { centreOf, fitControlPanel } from './windowPositions.ts';
 
 const SHOW_AT_LATEST_MS = 10_000;
+const RESTS_AFTER_MS = 60_000;
 
 /** The application's ordinary window. Closing it hides it, and the tray brings it back. */
 export class ControlPanel {
@@ -71,7 +73,13 @@ export class ControlPanel {
       request.cancel();
       void this.hideControlPanelToTray();
     });
+    let resting: NodeJS.Timeout | undefined;
+    window.on('hidden', () => {
+      resting = setInterval(() => void this.#restUnlessBusy(window), RESTS_AFTER_MS);
+    });
+    window.on('shown', () => clearInterval(resting));
     window.on('closed', () => {
+      clearInterval(resting);
       clearTimeout(fallback);
       this.window = null;
     });
@@ -84,6 +92,16 @@ export class ControlPanel {
     });
     this.setMenu();
     await window.page.load({ panel: 'true' });
+  }
+
+  /**
+   * A hidden page weighs as much as the dictation's own. A view keeps it as it would keep a tab in a browser: what it
+   * has under way, such as a text that isn't saved, prevents `beforeunload`.
+   */
+  async #restUnlessBusy(window: ShellWindow): Promise<void> {
+    if (holdsDesktop(window) || window.page.isLoading) return;
+    const mayUnload = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
+    if ((await window.page.run(mayUnload)) && !window.isVisible()) window.page.rest();
   }
 
   setTitle(): void {

@@ -17,6 +17,7 @@ export class GtkPage extends EventEmitter<PageEvents> implements ShellPage {
   #address = '';
   #isLoading = false;
   #isCrashed = false;
+  #isResting = false;
   #load: PromiseWithResolvers<void> | undefined;
 
   constructor(window: number, host: HostConnection) {
@@ -51,6 +52,19 @@ export class GtkPage extends EventEmitter<PageEvents> implements ShellPage {
     this.#tell('reload');
   }
 
+  rest(): void {
+    this.#isResting = true;
+    this.#isLoading = true; // what is sent to it now must wait
+    this.#wanted = this.#address;
+    this.#tell('rest');
+  }
+  /** Its window is shown. */
+  wake(): void {
+    if (!this.#isResting) return;
+    this.#isResting = false;
+    this.reopen();
+  }
+
   async run(script: string): Promise<unknown> {
     const json = await this.#host.call<string | undefined>('page.run', { window: this.#window, script });
     return json === undefined ? undefined : JSON.parse(json);
@@ -72,7 +86,7 @@ export class GtkPage extends EventEmitter<PageEvents> implements ShellPage {
 
   /** Loads once more what was wanted last. */
   reopen(): void {
-    if (!this.#wanted) return;
+    if (!this.#wanted || this.#isResting) return;
     this.#isLoading = true;
     this.#isCrashed = false;
     this.#tell('load', { address: this.#wanted });
@@ -101,6 +115,7 @@ export class GtkPage extends EventEmitter<PageEvents> implements ShellPage {
         if (payload.code !== CANCELLED) this.#fail(payload as PageEvents['load-failed'][0]);
         return;
       case 'gone':
+        if (this.#isResting) return;
         this.#isLoading = false;
         this.#isCrashed = true;
         this.emit('gone', {

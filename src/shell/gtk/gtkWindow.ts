@@ -110,12 +110,10 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   show(): void {
-    this.#isVisible = true;
-    this.#do('show');
+    this.#show('show');
   }
   showWithoutFocus(): void {
-    this.#isVisible = true;
-    this.#do('showWithoutFocus');
+    this.#show('showWithoutFocus');
   }
   hide(): void {
     this.#isVisible = false;
@@ -248,6 +246,12 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
 
   #askToClose(): void {
     if (!this.#isDestroyed && allowed((request) => this.emit('closing', request))) this.destroy();
+  }
+
+  #show(action: string): void {
+    this.#isVisible = true;
+    this.page.wake();
+    this.#do(action);
   }
 
   #do(action: string): void {

@@ -80,6 +80,23 @@ test('a page that hangs counts as dead once its window is shown', async () => {
   await once(page, 'loaded');
 });
 
+test('a page that rests has no process, and its window still shows it', async () => {
+  const { shell, desktop } = await openStage();
+  const window = shell.windows.create({ ...{ x: 100, y: 100, width: 200, height: 100 }, frame: false });
+  const behind = desktop.pixel(150, 150);
+  await window.page.load();
+  await expect.poll(() => desktop.pixel(150, 150)).toBe('#ff0000');
+  const running = stage.processes('WebKitWebProcess').length;
+  window.hide();
+  await expect.poll(() => desktop.pixel(150, 150)).toBe(behind);
+  window.page.rest();
+  await expect.poll(() => stage.processes('WebKitWebProcess').length).toBeLessThan(running);
+  window.show();
+  while (desktop.pixel(150, 150) === behind) await pause(1);
+  expect(desktop.pixel(150, 150)).toBe('#ff0000');
+  await once(window.page, 'loaded');
+});
+
 test('pages reach the application again after their network process has died', async () => {
   const { shell } = await openStage();
   const { page } = shell.windows.create({ width: 200, height: 100 });

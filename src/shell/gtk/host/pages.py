@@ -113,6 +113,7 @@ class Page(WebKit2.WebView):
         self.decisions = {}
         self._draws_unseen = False
         self.is_cut_away = False  # the window is on the screen, but has no place there
+        self._picture = None
         for signal, listener in {
             'load-changed': self._on_load_changed,
             'load-failed': self._on_load_failed,
@@ -185,6 +186,21 @@ class Page(WebKit2.WebView):
             self.size_allocate(self.get_allocation())
             self.draw(cairo.Context(cairo.ImageSurface(cairo.FORMAT_ARGB32, 1, 1)))
 
+    def stand_in(self, picture):
+        """Shows a picture of the page until that has drawn again."""
+
+        def paint(_, context):
+            context.set_source_surface(picture)
+            context.paint()
+
+        self._picture = self.connect_after('draw', callback(paint))
+
+    def drawn(self):
+        self.has_drawn = True
+        if self._picture:
+            self.disconnect(self._picture)
+            self._picture = None
+
     # ---------------------------------------------------------------------------------- loading and leaving
 
     def _begin(self):
@@ -218,7 +234,8 @@ class Page(WebKit2.WebView):
 
     def _on_process_gone(self, _, reason):
         self.wait_for(None)
-        _draw_without_cache()  # which may have been the reason
+        if reason == WebKit2.WebProcessTerminationReason.CRASHED:
+            _draw_without_cache()  # which may have ended it
         if self.has_process:
             self.tell('gone', reason=reason.value_nick)
         else:
@@ -346,6 +363,19 @@ def reload(window):
     _pages[window].reload()
 
 
+@command('page.rest')
+def rest(window):
+    page = _pages[window]
+
+    def taken(_, result):
+        picture = page.get_snapshot_finish(result)
+        if not page.get_toplevel().get_visible():  # nobody has opened it meanwhile
+            page.stand_in(picture)
+            page.terminate_web_process()
+
+    page.get_snapshot(WebKit2.SnapshotRegion.VISIBLE, WebKit2.SnapshotOptions.NONE, None, callback(taken))
+
+
 @command('page.decide')
 def decide(window, decision, allow):
     page = _pages[window]
@@ -410,7 +440,7 @@ def _serve_port(request, path):
         page.tell('message', address=page.get_uri(), frame=_body(request))
         _respond(request, b'')
     elif path == '/port/drawn':
-        page.has_drawn = True
+        page.drawn()
         page.tell('drawn')
         if not page.get_toplevel().get_visible():
             page.live_unseen(*page.get_toplevel().get_size())
