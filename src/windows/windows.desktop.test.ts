@@ -120,8 +120,10 @@ test('the control panel opens before everything and fits its page', async () => 
   expect(answer).toMatchObject({ success: true, bounds: { width: 380, height: 421 } });
   await expect.poll(() => controlPanel().page.run('[innerWidth, innerHeight]')).toEqual([380, 421]);
   const { x, y, width, height } = controlPanel().getBounds();
-  const corners = () => [desktop.pixel(x + 1, y + 1), desktop.pixel(x + width - 2, y + height - 2)];
-  await expect.poll(corners).toEqual(['#ff0000', '#ff0000']);
+  const [middle, bottom] = [x + width / 2, y + height - 1];
+  const edges = () => [desktop.pixel(middle, y), desktop.pixel(middle, bottom), desktop.pixel(x + 1, y + 1)];
+  // Its corners are round.
+  await expect.poll(edges).toEqual(['#ff0000', '#ff0000', '#000000']);
 });
 
 test('its background moves it, as long as the button is held', async () => {

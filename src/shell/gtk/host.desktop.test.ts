@@ -167,7 +167,7 @@ test('without a display the start fails and says so', async () => {
   await expect(shell.app.start()).rejects.toThrow('desktop');
 });
 
-test('where the compositor ends, a transparent window is cut to what its page shows', async () => {
+test('where the compositor ends, a transparent window is cut to what its page shows, and others lose their round corners', async () => {
   const { shell, desktop } = await openStage();
   const place = { x: 100, y: 100, width: 200, height: 100, frame: false };
   const ground = shell.windows.create(place);
@@ -182,10 +182,13 @@ test('where the compositor ends, a transparent window is cut to what its page sh
   const look = () => [110, 150, 200].map((x) => desktop.pixel(x, 150));
   await draw(40);
   await expect.poll(look).toEqual(['#ff0000', '#ff0000', '#00ff00']);
+  const cornerOfGround = () => desktop.pixel(101, 101);
+  expect(cornerOfGround()).toBe('#000000');
 
   desktop.start('xfwm4', ['--replace', '--compositor=off'], { stdio: 'ignore' });
   await expect.poll(() => stage.processes('--compositor=on')).toEqual([]);
   await expect.poll(look).toEqual(['#ff0000', '#ff0000', '#00ff00']);
+  await expect.poll(cornerOfGround).toBe('#ff0000');
   await draw(0);
   await expect.poll(look).toEqual(['#ff0000', '#ff0000', '#ff0000']);
   await draw(120);

@@ -4,6 +4,7 @@ import cairo
 from gi.repository import Gdk, GdkX11, Gtk
 
 from . import lengths, menus, pages
+from .edge import Edge
 from .pipe import callback, command, emit, soon
 
 EVERYWHERE = cairo.RectangleInt(0, 0, 32767, 32767)
@@ -20,9 +21,10 @@ class Window(Gtk.Window):
         self.column.pack_end(self.page, True, True, 0)
         self.add(self.column)
         self.menu = menus.Menu(self, [])
+        is_bare = not state['frame']
         visual = self.get_screen().get_rgba_visual()
         self.is_transparent = bool(transparent and visual)
-        if self.is_transparent:
+        if is_bare and visual:
             self.set_visual(visual)
             self.set_app_paintable(True)
         self.cutting = None
@@ -39,6 +41,7 @@ class Window(Gtk.Window):
         self.pointer_is_inside = False
         self.add_events(Gdk.EventMask.PROPERTY_CHANGE_MASK)  # or asking for the server's time hangs
         self.realize()
+        self.edge = Edge(self, self.column, self.page, is_wanted=is_bare and not transparent)
         for signal, listener in {
             'delete-event': self._on_delete,
             'map-event': self._on_map,
@@ -77,6 +80,8 @@ class Window(Gtk.Window):
         if self.is_transparent and not self.get_screen().is_composited():
             self.cutting = self.page.connect_after('draw', callback(lambda *_: soon(self._cut)))
             self.page.queue_draw()
+        if self.edge.fit() and self.bounds:
+            self.set_bounds(self.bounds)
 
     def _cut(self):
         if not self.cutting or not self.get_realized():
@@ -98,7 +103,14 @@ class Window(Gtk.Window):
         rgba = Gdk.RGBA()
         rgba.parse(color)
         self.page.set_background_color(rgba)
-        self.override_background_color(Gtk.StateFlags.NORMAL, rgba)  # seen where the page has yet to draw
+        self.column.override_background_color(Gtk.StateFlags.NORMAL, rgba)  # seen where the page has yet to draw
+
+    def get_size(self):
+        return self.edge.within(*Gtk.Window.get_size(self))
+
+    def get_position(self):
+        (x, y), (right, down) = Gtk.Window.get_position(self), self.edge.corner()
+        return x + right, y + down
 
     def set_toolbar(self, is_toolbar):
         self.set_type_hint(Gdk.WindowTypeHint.TOOLBAR if is_toolbar else Gdk.WindowTypeHint.NORMAL)
@@ -117,6 +129,8 @@ class Window(Gtk.Window):
         self.bounds = bounds
         self._hint_size()
         x, y, *size = lengths.to_screen(bounds['x'], bounds['y'], bounds['width'], bounds['height'])
+        (right, down), size = self.edge.corner(), self.edge.around(*size)
+        x, y = x - right, y - down
         self.get_window().move_resize(x, y, *size)  # GTK's own two steps would be seen, and told, one by one
         self.resize(*size)
         self.move(x, y)
@@ -140,8 +154,9 @@ class Window(Gtk.Window):
         """GTK's own `resizable` would shrink the window to what its page asks for, which is nothing."""
         if not self.bounds:
             return
-        size = lengths.to_screen(self.bounds['width'], self.bounds['height'])
-        least, most = (lengths.to_screen(*self.minimum), (32767, 32767)) if self.is_resizable else (size, size)
+        size = self.edge.around(*lengths.to_screen(self.bounds['width'], self.bounds['height']))
+        minimum = self.edge.around(*lengths.to_screen(*self.minimum))
+        least, most = (minimum, (32767, 32767)) if self.is_resizable else (size, size)
         geometry = Gdk.Geometry()
         geometry.min_width, geometry.min_height = least
         geometry.max_width, geometry.max_height = most
@@ -223,11 +238,14 @@ class Window(Gtk.Window):
         return True
 
     def _on_configure(self, *_):
+        self.edge.let_clicks_through()
         x, y, width, height = lengths.to_pages(*self.get_position(), *self.get_size())
         self.tell('bounds', order=self.bounds_order, bounds={'x': x, 'y': y, 'width': width, 'height': height})
 
     def _on_state(self, _, event):
         state = event.new_window_state
+        if self.edge.fit():
+            self._on_configure()
         self.tell(
             'state',
             minimized=bool(state & Gdk.WindowState.ICONIFIED),
