@@ -31,7 +31,8 @@ export function KitButton({
       className={mergeClassNames('kit-button', `kit-button-${variant}`, className)}
       data-fill={isFill || undefined}
       data-shine={(isShine && isFilled) || undefined}
-      whileTap={isApple ? { scale: 1.02 } : undefined}
+      // It would make anything a stop of the keyboard.
+      whileTap={isApple && variant !== 'disabled' ? { scale: 1.02 } : undefined}
       {...others}
     >
       {isFilled && <GlassBorder />}
