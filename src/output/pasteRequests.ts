@@ -4,6 +4,7 @@ import type { Handlers } from '../bridge/channels.ts';
 import type { Sender, ShellWindow } from '../shell/contract.ts';
 import type { ClipboardManager } from './clipboardManager.ts';
 import type { outputChannels } from './common/outputChannels.ts';
+import { checkPasteTools } from './pasteToolsReport.ts';
 
 const FOCUS_HAND_OFF_MS = 80;
 
@@ -30,6 +31,7 @@ export const pasteRequests = (
     );
     return outcome;
   },
+  checkPasteTools: () => checkPasteTools(),
   readClipboard: () => clipboardManager.readClipboard(),
   writeClipboard: (text, sender) => clipboardManager.writeClipboard(text, sender.window.page),
 });

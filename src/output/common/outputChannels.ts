@@ -23,8 +23,28 @@ export interface PasteOutcome {
   verification: null;
 }
 
+/** Whether texts can be pasted by themselves, and by what. */
+export interface PasteToolsResult {
+  platform: 'darwin' | 'win32' | 'linux';
+  available: boolean;
+  method: string | null;
+  /** The system has to allow it. */
+  requiresPermission: boolean;
+  /** On Windows: it knows what terminals paste by. */
+  terminalAware?: boolean;
+  /** The rest is told on Linux only. */
+  tools: string[];
+  isWayland?: boolean;
+  xwaylandAvailable?: boolean;
+  hasNativeBinary?: boolean;
+  hasUinput?: boolean;
+  /** A package, or a command that lets our own helper paste into all applications. */
+  recommendedInstall?: string;
+}
+
 export const outputChannels = {
   pasteText: request<(text: string, options?: PasteOptions) => PasteOutcome>('paste-text', 2),
+  checkPasteTools: request<() => PasteToolsResult>('check-paste-tools'),
   readClipboard: request<() => string>('read-clipboard'),
   writeClipboard: request<(text: string) => { success: true }>('write-clipboard', 1),
 };
