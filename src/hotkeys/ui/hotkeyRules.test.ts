@@ -1,3 +1,4 @@
+import type { TFunction } from 'i18next';
 import { afterEach, expect, test, vi } from 'vitest';
 import { stubBridge } from '../../../test/bridge.ts';
 import { formatHotkeyLabel, formatHotkeyLabelForPlatform, isValidHotkeyFormat } from './hotkeys.ts';
@@ -93,7 +94,8 @@ test('a hotkey is compared with others however they are written', () => {
   expect(getValidationMessage('Super+E', 'win32')).toBe('Win+E is reserved by the system');
 
   stubBridge({ getPlatform: () => 'linux' });
-  const t = (key: string, { slot = '' } = {}) => `${key} ${slot}`.trim();
+  const translate = (key: string, { slot = '' }) => `${key} ${slot}`.trim();
+  const t = translate as unknown as TFunction;
   const slots = { 'slot.empty': '', 'slot.agent': 'Alt+Control+K', 'slot.meeting': 'Control+Alt+K' };
   expect(validateHotkeyForSlot('Control+Alt+K', slots, t)).toBe('hotkey.errors.slotConflict slot.agent');
   expect(validateHotkeyForSlot('Control+Alt+J', slots, t)).toBeNull();

@@ -1,14 +1,13 @@
+import type { TFunction } from 'i18next';
 import { getPlatform } from '../../base/ui/platform.ts';
 import type { Hotkey } from './hotkeys.ts';
 import { getValidationMessage, normalizeHotkey } from './hotkeyValidator.ts';
-
-type Translate = (key: string, values?: Record<string, string>) => string;
 
 /** Also refuses what another use already has. `excludeSlots`: their hotkeys, by the keys of their names. */
 export function validateHotkeyForSlot(
   hotkey: Hotkey,
   excludeSlots: Record<string, Hotkey>,
-  t: Translate,
+  t: TFunction,
 ): string | null {
   const platform = getPlatform();
   const message = getValidationMessage(hotkey, platform);
@@ -17,5 +16,7 @@ export function validateHotkeyForSlot(
   const conflict = Object.entries(excludeSlots).find(
     ([, other]) => other && normalizeHotkey(other, platform) === normalized,
   );
-  return conflict ? t('hotkey.errors.slotConflict', { slot: t(conflict[0]) }) : null;
+  if (!conflict) return null;
+  const [name] = conflict;
+  return t('hotkey.errors.slotConflict', { slot: t(name, name) });
 }
