@@ -20,29 +20,35 @@ afterEach(() => {
   rmSync(userData, { recursive: true });
 });
 
-test('the application starts with both windows, every request answered, and quits clean', async () => {
-  writeFileSync(join(userData, '.env'), 'UI_LANGUAGE=ru\n');
-  vi.stubEnv('UI_LANGUAGE', 'de');
-  const register = vi.spyOn(IPCHandlers.prototype, 'register');
-  await boot(shell, shell.app.start());
+test.each([
+  ['the first time', '', ''],
+  ['again', 'UI_LANGUAGE=ru\n', 'de'],
+])(
+  'started %s, the application has both windows, answers every request, and quits clean',
+  async (_, file, language) => {
+    writeFileSync(join(userData, '.env'), file);
+    vi.stubEnv('UI_LANGUAGE', language);
+    const register = vi.spyOn(IPCHandlers.prototype, 'register');
+    await boot(shell, shell.app.start());
 
-  expect(shell.windows.all().map((window) => window.getTitle())).toEqual(['Диктофон', 'Панель управления']);
-  expect(shell.trays).toHaveLength(1);
-  // What rooms declare for pages must have somebody to answer it.
-  const answered = register.mock.calls.flatMap(([table]) => Object.keys(table)).sort();
-  expect(answered).toEqual(Object.keys(bridgeTable).sort());
+    expect(shell.windows.all().map((window) => window.getTitle())).toEqual(['Диктофон', 'Панель управления']);
+    expect(shell.trays).toHaveLength(1);
+    // What rooms declare for pages must have somebody to answer it.
+    const answered = register.mock.calls.flatMap(([table]) => Object.keys(table)).sort();
+    expect(answered).toEqual(Object.keys(bridgeTable).sort());
 
-  shell.app.emit('desktop-lost', 'Segmentation fault');
-  expect(shell.callsTo('dialogs.showMessageAndWait')).toEqual([
-    [expect.objectContaining({ detail: 'Segmentation fault' })],
-  ]);
+    shell.app.emit('desktop-lost', 'Segmentation fault');
+    expect(shell.callsTo('dialogs.showMessageAndWait')).toEqual([
+      [expect.objectContaining({ detail: 'Segmentation fault' })],
+    ]);
 
-  shell.power.emit('resumed');
-  expect(shell.callsTo('page.send')).toContainEqual(['system-resumed']);
+    shell.power.emit('resumed');
+    expect(shell.callsTo('page.send')).toContainEqual(['system-resumed']);
 
-  shell.app.quit();
-  await vi.waitUntil(() => shell.app.exitCode === 0, 10_000);
-});
+    shell.app.quit();
+    await vi.waitUntil(() => shell.app.exitCode === 0, 10_000);
+  },
+);
 
 test('a start that fails says why, and ends without a teardown', async () => {
   await boot(shell, Promise.reject(new Error('no display')));

@@ -54,6 +54,7 @@ function openSettings(shell: Shell): EnvironmentManager {
   setupProductionPath();
   debugLogger.ensureFileLogging();
   const settings = new EnvironmentManager(userData);
+  process.env.UI_LANGUAGE ||= 'ru'; // the windows', which would tell it only later
   process.env.UI_LANGUAGE = changeLanguage(settings.getUiLanguage());
   debugLogger.refreshLogLevel();
   return settings;
