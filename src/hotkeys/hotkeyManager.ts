@@ -156,7 +156,9 @@ export class HotkeyManager extends EventEmitter<{
       // Only here: the windows' own storage keeps the hotkey that the user chose.
       this.#settings.saveDictationKey(fallback);
       this.#notifyActiveHotkey(fallback);
-      sendEvent(panel, hotkeyChannels.onHotkeyFallbackUsed, { original: preferred, fallback });
+      for (const window of this.#windows.all()) {
+        sendEvent(window, hotkeyChannels.onHotkeyFallbackUsed, { original: preferred, fallback });
+      }
       return;
     }
     this.#notifyHotkeyFailure(preferred, result);

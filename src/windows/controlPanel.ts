@@ -8,7 +8,7 @@ import { type MenuActions, setupControlPanelMenu } from './menuManager.ts';
 import { holdsDesktop } from './oncePageEnds.ts';
 import type { PageKeeper } from './pageKeeper.ts';
 import { CONTROL_PANEL_SIZE, getControlPanelBackgroundColor, type WindowConfig } from './windowConfig.ts';
-import { centreOf, fitControlPanel } from './windowPositions.ts';
+import { centreOf, fitControlPanel, moveInto } from './windowPositions.ts';
 
 const SHOW_AT_LATEST_MS = 10_000;
 const RESTS_AFTER_MS = 60_000;
@@ -145,8 +145,11 @@ export class ControlPanel {
     const fit = fitControlPanel(current, workArea, height, width);
     if (!fit) return { success: false, message: 'Invalid content height' };
     window.setMinimumSize(fit.minimum);
-    if (fit.bounds !== current) window.setBounds(fit.bounds);
-    return { success: true, bounds: fit.bounds };
+    if (fit.bounds === current) return { success: true, bounds: current };
+    // What its user looks at stays in its place, and the window grows downwards.
+    const bounds = window.isVisible() ? moveInto(workArea, { ...fit.bounds, y: current.y }) : fit.bounds;
+    window.setBounds(bounds);
+    return { success: true, bounds };
   }
 
   async openSettings(): Promise<void> {

@@ -131,11 +131,11 @@ test('its background moves it, as long as the button is held', async () => {
   const { mouse } = desktop;
   const bounds = () => controlPanel().getBounds();
   const { x, y } = bounds();
-  const moved = { x: x + 40, y: y - 30 };
+  const moved = { x: x + 40, y: y + 30 };
   await mouse.move(x + 50, y + 50);
   await mouse.down();
   await expect.poll(() => windows.dragManager.isDragActive()).toBe(true);
-  await mouse.move(x + 90, y + 20);
+  await mouse.move(x + 90, y + 80);
   await expect.poll(bounds).toMatchObject(moved);
   await mouse.up();
   await expect.poll(() => windows.dragManager.isDragActive()).toBe(false);

@@ -2,8 +2,8 @@ import { lazy, Suspense, useEffect } from 'react';
 import { DictationWindow } from '../../dictation/ui/DictationWindow.tsx';
 import { AppLoadingFallback } from '../../kit/ui/AppLoadingFallback.tsx';
 import { isBeforeLastStep, shouldShowOnboarding } from '../../settings/ui/onboarding.ts';
+import { isControlPanel, isShowcase } from '../../windows/ui/windowKind.ts';
 import { useTheme } from './useTheme.ts';
-import { isControlPanel, isShowcase } from './windowKind.ts';
 
 /** Every window loads the same page; its address tells which view it is for. */
 const view = loadView();

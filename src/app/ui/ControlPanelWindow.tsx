@@ -1,10 +1,26 @@
+import { useState } from 'react';
 import { ControlPanel } from '../../settings/ui/ControlPanel.tsx';
+import { OnboardingFlow } from '../../settings/ui/OnboardingFlow.tsx';
+import { shouldShowOnboarding } from '../../settings/ui/onboarding.ts';
+import { useCorvenaSidecarStatus } from '../../speech/ui/useCorvenaSidecarStatus.ts';
 import { AppToaster } from './AppToaster.tsx';
 
+/** Known before the first frame, so that no view shows up only to go away again. */
+const [isOnboardingDue, engineStatus] = await Promise.all([
+  shouldShowOnboarding(),
+  globalThis.bridge?.getCorvenaSidecarStatus().catch(() => null),
+]);
+
 export default function ControlPanelWindow() {
+  const engine = useCorvenaSidecarStatus(engineStatus);
+  const [isOnboarding, setIsOnboarding] = useState(isOnboardingDue);
   return (
     <>
-      <ControlPanel />
+      {isOnboarding ? (
+        <OnboardingFlow engine={engine} onComplete={() => setIsOnboarding(false)} />
+      ) : (
+        <ControlPanel engine={engine} />
+      )}
       <AppToaster />
     </>
   );

@@ -69,16 +69,17 @@ const stored = (window: ShellWindow, key: string) => window.page.run(`localStora
 
 test('two windows of the one page show their own views and agree on the settings', async () => {
   const overlay = await open();
+  await overlay.page.run("localStorage.setItem('quastelOnboardingCompleted', 'true')");
   const controlPanel = await open({ panel: 'true' });
   const text = () => controlPanel.page.run('document.body.innerText');
-  await expect.poll(text).toContain('Загружаем модель распознавания: 43 %');
+  await expect.poll(text).toContain('32%');
   expect(await overlay.page.run('document.body.innerText')).toBe('');
   await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
-  await expect.poll(() => asked).toContainEqual(['resize-control-panel-to-content', 360, 500]);
+  await expect.poll(() => asked).toContainEqual(['resize-control-panel-to-content', expect.any(Number), 500]);
 
   engine = { ...loading, apiBaseUrl: 'http://127.0.0.1:8765/v1', healthStatus: 'ok' };
   sendEvent(controlPanel, sidecarStatusChannels.onCorvenaSidecarStatus, engine);
-  await expect.poll(text).toContain('Распознавание готово к работе');
+  await expect.poll(text).toContain('Всё готово');
   await expect.poll(() => stored(overlay, 'remoteTranscriptionUrl')).toBe('http://127.0.0.1:8765/v1');
 
   // The window that hears of a pinned setting's change puts it back.

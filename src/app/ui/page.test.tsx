@@ -3,7 +3,7 @@ import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stubBridge } from '../../../test/bridge.ts';
 import { getPlatform } from '../../base/ui/platform.ts';
-import { isControlPanel } from './windowKind.ts';
+import { isControlPanel } from '../../windows/ui/windowKind.ts';
 
 beforeEach(() => {
   vi.resetModules();
@@ -84,7 +84,7 @@ it.each([
       log,
       getPlatform: () => platform,
       checkMicrophoneAccess: microphone,
-      checkAccessibilityTrusted: accessibility,
+      checkAccessibilityPermission: accessibility,
     });
     const { shouldShowOnboarding } = await import('../../settings/ui/onboarding.ts');
     expect(await shouldShowOnboarding()).toBe(reason !== 'completed');

@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { isBuiltInMicrophone, Microphone } from './microphone.ts';
+import { isBuiltInMicrophone } from '../../settings/ui/dictationSettings/microphones.ts';
+import { getSettings } from '../../settings/ui/settingsStore.ts';
+import { Microphone } from './microphone.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -67,4 +69,16 @@ test('a remembered microphone that no longer opens is looked for again', async (
   await expect(microphone.open(settings, isWanted)).rejects.toThrow('gone');
   await microphone.open(settings, isWanted);
   expect(opened).toEqual(['in', 'in', 'new']);
+});
+
+test('a chosen microphone is found by its name when WebKit has given it another id', async () => {
+  const { opened, open } = plugIn([internal, headset], true);
+  const chosen = { preferBuiltInMic: false, selectedMicDeviceId: 'old', selectedMicLabel: 'USB Headset' };
+  await new Microphone().open(chosen, isWanted);
+  expect(opened).toEqual(['old', undefined, 'usb']);
+  expect(open).toEqual(['usb']);
+  expect(getSettings().selectedMicDeviceId).toBe('usb');
+
+  plugIn([internal], true);
+  await expect(new Microphone().open(chosen, isWanted)).rejects.toThrow('gone');
 });

@@ -1,14 +1,11 @@
 import { logger } from '../../base/ui/logger.ts';
-import type { SettingValues } from '../../settings/common/settings.ts';
-
-const builtInNames = /built-in|internal|macbook|integrated/i;
-const externalNames = /bluetooth|airpods|wireless|usb|external|headset|webcam|iphone|ipad/i;
-
-/** Whether a device's label sounds like the computer's own microphone. */
-export const isBuiltInMicrophone = (label: string): boolean =>
-  builtInNames.test(label) || (/microphone/i.test(label) && !externalNames.test(label));
-
-type MicrophoneSettings = Pick<SettingValues, 'preferBuiltInMic' | 'selectedMicDeviceId'>;
+import {
+  findMicrophone,
+  isBuiltInMicrophone,
+  listMicrophones,
+  type MicrophoneSettings,
+} from '../../settings/ui/dictationSettings/microphones.ts';
+import { getSettings } from '../../settings/ui/settingsStore.ts';
 
 /** Opens the microphone that the user wants to be heard by. */
 export class Microphone {
@@ -22,7 +19,7 @@ export class Microphone {
       void logger.debug('Recording start cancelled before microphone request', {}, 'audio');
       return;
     }
-    let microphone = await this.#request(chosen);
+    let microphone = await this.#request(chosen).catch((error) => this.#requestRenamed(settings, error));
     // WebKit names the devices only to a page that has heard one. Now they can be told apart.
     const wished = await this.#choose(settings);
     if (wished !== chosen && wished !== microphone.getAudioTracks()[0]?.getSettings().deviceId) {
@@ -43,6 +40,16 @@ export class Microphone {
     if (!preferBuiltInMic) return selectedMicDeviceId || undefined;
     this.#builtInId ??= await findBuiltInMicrophone();
     return this.#builtInId;
+  }
+
+  /** For a chosen one that isn't there by its id. */
+  async #requestRenamed(settings: MicrophoneSettings, error: unknown): Promise<MediaStream> {
+    if (settings.preferBuiltInMic || !settings.selectedMicLabel) throw error;
+    stopTracks(await this.#request(undefined)); // names are told only now
+    const device = findMicrophone(await listMicrophones(), settings);
+    if (!device || device.deviceId === settings.selectedMicDeviceId) throw error;
+    getSettings().setSelectedMicDeviceId(device.deviceId);
+    return await this.#request(device.deviceId);
   }
 
   async #request(deviceId: string | undefined): Promise<MediaStream> {
@@ -67,8 +74,8 @@ export class Microphone {
 
 export async function findBuiltInMicrophone(): Promise<string | undefined> {
   try {
-    const devices = await navigator.mediaDevices.enumerateDevices();
-    return devices.find(({ kind, label }) => kind === 'audioinput' && isBuiltInMicrophone(label))?.deviceId;
+    const microphones = await listMicrophones();
+    return microphones.find(({ label }) => isBuiltInMicrophone(label))?.deviceId;
   } catch (error) {
     void logger.debug('Failed to enumerate devices for built-in mic detection', { error }, 'audio');
   }

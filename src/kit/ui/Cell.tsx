@@ -9,6 +9,7 @@ import './cell.css';
 export interface CellProps extends HTMLAttributes<HTMLElement> {
   /** What to render; default: a div. */
   as?: ElementType;
+  ref?: Ref<HTMLElement>;
   start?: ReactNode;
   end?: ReactNode;
 }

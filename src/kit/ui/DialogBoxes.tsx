@@ -35,10 +35,10 @@ export function ConfirmDialogBox({
     close();
   };
   return (
-    <Dialog {...dialog}>
+    <DialogBox {...dialog}>
       <KitButton {...pressable(close)} variant="gray" label={cancelText} />
       <KitButton {...pressable(confirm)} variant="filled" label={confirmText} className={variant} />
-    </Dialog>
+    </DialogBox>
   );
 }
 
@@ -53,13 +53,20 @@ export function AlertDialogBox({ okText = 'OK', onOk, ...dialog }: AlertDialogBo
     dialog.onOpenChange(false);
   };
   return (
-    <Dialog {...dialog}>
+    <DialogBox {...dialog}>
       <KitButton {...pressable(acknowledge)} variant="filled" label={okText} />
-    </Dialog>
+    </DialogBox>
   );
 }
 
-function Dialog({ open, onOpenChange, ...content }: DialogProps & { children: ReactNode }) {
+export interface DialogBoxProps extends DialogProps {
+  /** Between the texts and the buttons. */
+  content?: ReactNode;
+  /** The buttons. */
+  children: ReactNode;
+}
+
+export function DialogBox({ open, onOpenChange, ...content }: DialogBoxProps) {
   const id = useId();
   const box = useRef<HTMLDialogElement>(null);
   useEffect(() => {
@@ -85,14 +92,13 @@ function Dialog({ open, onOpenChange, ...content }: DialogProps & { children: Re
   );
 }
 
-interface DialogContentProps extends Pick<DialogProps, 'open' | 'title' | 'description'> {
+interface DialogContentProps extends Omit<DialogBoxProps, 'onOpenChange'> {
   id: string;
-  children: ReactNode;
 }
 
 /** While the box fades it shows what it showed: its owner has forgotten the texts by then. */
 const DialogContent = memo(
-  ({ id, title, description, children }: DialogContentProps) => (
+  ({ id, title, description, content, children }: DialogContentProps) => (
     <>
       <Typography as="h2" variant="title3" weight="semibold" id={`${id}title`}>
         {title}
@@ -102,6 +108,7 @@ const DialogContent = memo(
           {description}
         </Typography>
       )}
+      {content}
       <div className="dialog-buttons">{children}</div>
     </>
   ),

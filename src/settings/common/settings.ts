@@ -99,6 +99,8 @@ export const settings = {
 
   preferBuiltInMic: flag(true),
   selectedMicDeviceId: text(),
+  /** By which it is found again when its id has changed. */
+  selectedMicLabel: text(),
   hideCapsule: flag(false),
   showDockIcon: flag(true),
   audioCuesEnabled: flag(true),

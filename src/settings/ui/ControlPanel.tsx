@@ -1,116 +1,72 @@
-import { Check, Minus, TriangleAlert, X } from 'lucide-react';
-import { type RefObject, useEffect, useRef } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import logo from '../../../resources/icons/icon.svg';
 import { getCachedPlatform } from '../../base/ui/platform.ts';
-import { useHotkeyStatus } from '../../hotkeys/ui/useHotkeyStatus.ts';
-import { Spinner } from '../../kit/ui/Spinner.tsx';
-import { useZovududeAppleSkin } from '../../kit/ui/useZovududeAppleSkin.ts';
-import { isCorvenaModelReady } from '../../speech/common/corvenaSidecarStatus.ts';
-import { useCorvenaSidecarStatus } from '../../speech/ui/useCorvenaSidecarStatus.ts';
-import { useSettings } from './SettingsProvider.tsx';
-import './controlPanel.css';
+import { shouldShowCorvenaModelPreparation } from '../../speech/common/corvenaSidecarStatus.ts';
+import type { CorvenaSidecar } from '../../speech/ui/useCorvenaSidecarStatus.ts';
+import { PanelWindow } from './PanelWindow.tsx';
+import { PostMigrationDialog } from './PostMigrationDialog.tsx';
+import { isAccessibilitySkipped } from './permissions/permissions.ts';
+import { SettingsScreen } from './SettingsScreen.tsx';
+import { CorvenaModelStatusCard } from './speechModel/CorvenaModelStatusCard.tsx';
+import { LocalModelHealthBanner } from './speechModel/LocalModelHealthBanner.tsx';
+import { useToast } from './useToast.ts';
 
-const WIDTH = 500;
+const ACCESSIBILITY_NOTICE_MS = 10_000;
 
-export function ControlPanel() {
-  useZovududeAppleSkin();
-  const content = useRef<HTMLDivElement>(null);
-  useWindowFit(content);
+/** The settings, or how far the speech model is while it can't be used. */
+export function ControlPanel({ engine }: { engine: CorvenaSidecar }) {
+  const isPreparing = shouldShowCorvenaModelPreparation(engine.status);
+  const [isMigrationOpen, setIsMigrationOpen] = useMigrationDialog();
+  useAccessibilityNotice();
   return (
-    <main className="control-panel">
-      <div className="zovudude-window-drag-layer" aria-hidden="true" />
-      {getCachedPlatform() !== 'darwin' && <WindowControls />}
-      <div className="control-panel-content" ref={content} style={{ width: WIDTH }}>
-        <img src={logo} alt="" width={88} height={88} draggable={false} />
-        <h1>Vorlen</h1>
-        <EngineStatus />
-      </div>
-    </main>
+    <PanelWindow
+      className={isPreparing ? 'zovudude-permissions-window' : 'zovudude-settings-window'}
+      view={isPreparing ? 'model' : 'settings'}
+    >
+      {isPreparing ? (
+        <CorvenaModelStatusCard {...engine} />
+      ) : (
+        <>
+          <LocalModelHealthBanner {...engine} />
+          <SettingsScreen />
+        </>
+      )}
+      <PostMigrationDialog
+        open={isMigrationOpen}
+        onOpenChange={setIsMigrationOpen}
+        onDone={async () => {
+          await globalThis.bridge?.markBundleMigrated();
+          setIsMigrationOpen(false);
+        }}
+      />
+    </PanelWindow>
   );
 }
 
-function WindowControls() {
-  const { t } = useTranslation();
-  const minimize = t('windowControls.minimize');
-  const close = t('windowControls.close');
-  return (
-    <div className="window-controls">
-      <button type="button" title={minimize} aria-label={minimize} onClick={() => bridge.windowMinimize()}>
-        <Minus size={16} />
-      </button>
-      <button type="button" title={close} aria-label={close} onClick={() => bridge.windowClose()}>
-        <X size={16} />
-      </button>
-    </div>
-  );
-}
+const isJustMigrated = async () => (await globalThis.bridge?.getPostMigrationState())?.justMigrated ?? false;
 
-/** With the one thing to know, until there are settings to show. */
-function EngineStatus() {
-  const { t } = useTranslation();
-  const { status, restart, isRestarting } = useCorvenaSidecarStatus();
-  if (!status) return <p className="engine-status" />;
-  if (isCorvenaModelReady(status)) {
-    return (
-      <>
-        <p className="engine-status">
-          <Check className="engine-ready" size={20} />
-          {t('controlPanel.engine.ready')}
-        </p>
-        <HowToDictate />
-      </>
-    );
-  }
-  if (status.healthStatus === 'error' && !isRestarting) {
-    return (
-      <p className="engine-status" title={status.healthDetail ?? undefined}>
-        <TriangleAlert className="engine-failed" size={20} />
-        {t('controlPanel.engine.failed')}
-        <button className="engine-retry" type="button" onClick={restart}>
-          {t('controlPanel.engine.retry')}
-        </button>
-      </p>
-    );
-  }
-  return (
-    <p className="engine-status">
-      <Spinner size={20} />
-      {status.modelStage === 'downloading'
-        ? t('controlPanel.engine.downloading', { progress: status.modelProgress ?? 0 })
-        : t('controlPanel.engine.preparing')}
-    </p>
-  );
-}
-
-function HowToDictate() {
-  const { t } = useTranslation();
-  const { activationMode } = useSettings();
-  const status = useHotkeyStatus();
-  if (!status) return null;
-  return (
-    <p className="how-to-dictate">
-      {'problem' in status ? t(status.problem) : t(`controlPanel.howToDictate.${activationMode}`, status)}
-    </p>
-  );
-}
-
-/** Keeps the window as large as what it shows, also when its user enlarges that. */
-function useWindowFit(content: RefObject<HTMLElement | null>) {
+/** macOS takes the application for another one after such a change. */
+function useMigrationDialog() {
+  const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
-    const element = content.current;
-    if (!element) return;
-    const fitWindow = () => {
-      const zoom = Number(getComputedStyle(document.documentElement).getPropertyValue('--zoom')) || 1;
-      const { height } = element.getBoundingClientRect();
-      void globalThis.bridge?.resizeControlPanelToContent(height * zoom, WIDTH * zoom);
-    };
-    const observer = new ResizeObserver(fitWindow);
-    observer.observe(element);
-    addEventListener('resize', fitWindow);
-    return () => {
-      observer.disconnect();
-      removeEventListener('resize', fitWindow);
-    };
-  }, [content]);
+    if (getCachedPlatform() === 'darwin') isJustMigrated().then(setIsOpen, () => {});
+  }, []);
+  return [isOpen, setIsOpen] as const;
+}
+
+function useAccessibilityNotice() {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  useEffect(
+    () =>
+      globalThis.bridge?.onAccessibilityMissing(async () => {
+        if (isAccessibilitySkipped() || (await isJustMigrated())) return;
+        toast({
+          title: t('controlPanel.accessibilityMissing.title'),
+          description: t('controlPanel.accessibilityMissing.description'),
+          duration: ACCESSIBILITY_NOTICE_MS,
+        });
+      }),
+    [t, toast],
+  );
 }

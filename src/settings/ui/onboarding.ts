@@ -1,4 +1,7 @@
+import { useState } from 'react';
+import { clamp } from '../../base/common/clamp.ts';
 import { logger } from '../../base/ui/logger.ts';
+import { useLocalStorage } from '../../kit/ui/useLocalStorage.ts';
 
 const ONBOARDING_COMPLETED_KEY = 'quastelOnboardingCompleted';
 /** An earlier edition's; having finished that one doesn't count. */
@@ -42,7 +45,7 @@ async function checkStartupPermissions(platform: string) {
     });
   const [microphone, accessibilityGranted] = await Promise.all([
     ask(bridge.checkMicrophoneAccess(), 'Microphone permission check failed'),
-    ask(bridge.checkAccessibilityTrusted(), 'Accessibility permission check failed'),
+    ask(bridge.checkAccessibilityPermission(), 'Accessibility permission check failed'),
   ]);
   // Without an answer, a recording will tell of the microphone; of a paste that goes nowhere nothing would.
   const paste = accessibilityGranted ? undefined : 'accessibility-missing';
@@ -50,8 +53,29 @@ async function checkStartupPermissions(platform: string) {
   return { microphone, accessibilityGranted, missing };
 }
 
+export const markOnboardingCompleted = (): void => localStorage.setItem(ONBOARDING_COMPLETED_KEY, 'true');
+
+const STEP_KEY = 'onboardingCurrentStep';
+const STEP_MIGRATION_KEY = 'onboardingSetupStepRemoved';
+
+const readStep = (text: string): number => clamp(Number.parseInt(text, 10) || 0, 0, LAST_ONBOARDING_STEP);
+
+/** The step that the user has come to, which outlasts the application, and what sets and forgets it. */
+export function useOnboardingStep() {
+  useState(migrateStep);
+  return useLocalStorage(STEP_KEY, 0, { serialize: String, deserialize: readStep });
+}
+
+/** There was another first step once. */
+function migrateStep(): void {
+  if (localStorage.getItem(STEP_MIGRATION_KEY) === '1') return;
+  const step = Number.parseInt(localStorage.getItem(STEP_KEY) ?? '', 10);
+  if (step > 0) localStorage.setItem(STEP_KEY, String(step - 1));
+  localStorage.setItem(STEP_MIGRATION_KEY, '1');
+}
+
 /** Whether onboarding has yet to ask for the permissions, so that a dictation can't work. */
 export function isBeforeLastStep(): boolean {
-  const step = Number.parseInt(localStorage.getItem('onboardingCurrentStep') ?? '0', 10);
+  const step = Number.parseInt(localStorage.getItem(STEP_KEY) ?? '0', 10);
   return Math.min(step, LAST_ONBOARDING_STEP) < LAST_ONBOARDING_STEP;
 }

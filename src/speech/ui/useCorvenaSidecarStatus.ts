@@ -2,9 +2,11 @@ import { useCallback, useEffect, useState } from 'react';
 import { logger } from '../../base/ui/logger.ts';
 import type { CorvenaSidecarStatus } from '../common/corvenaSidecarStatus.ts';
 
+export type CorvenaSidecar = ReturnType<typeof useCorvenaSidecarStatus>;
+
 /** The speech engine's state as a view follows it, and a way to start the engine anew. */
-export function useCorvenaSidecarStatus() {
-  const [status, setStatus] = useState<CorvenaSidecarStatus | null>(null);
+export function useCorvenaSidecarStatus(initial: CorvenaSidecarStatus | null = null) {
+  const [status, setStatus] = useState(initial);
   const [isRestarting, setIsRestarting] = useState(false);
 
   const ask = useCallback(

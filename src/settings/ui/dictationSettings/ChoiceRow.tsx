@@ -1,0 +1,41 @@
+import { Cell } from '../../../kit/ui/Cell.tsx';
+
+interface ChoiceRowProps {
+  title: string;
+  options: [value: string, name: string][];
+  value: string;
+  onChange: (value: string) => void;
+  /** For names that may be too long to be shown whole. */
+  hasTooltip?: boolean;
+}
+
+/** A row with one of several values. The choice is the system's own; it lies unseen over what is chosen. */
+export function ChoiceRow({ title, options, value, onChange, hasTooltip = false }: ChoiceRowProps) {
+  const chosen = options.find(([option]) => option === value)?.[1] ?? options[0]?.[1];
+  const tooltip = hasTooltip ? chosen : undefined;
+  return (
+    <Cell
+      end={
+        <Cell.Part type="Dropdown">
+          <span className="chosen" title={tooltip}>
+            {chosen}
+          </span>
+          <select
+            aria-label={title}
+            title={tooltip}
+            value={value}
+            onChange={(event) => onChange(event.target.value)}
+          >
+            {options.map(([option, name]) => (
+              <option key={option} value={option}>
+                {name}
+              </option>
+            ))}
+          </select>
+        </Cell.Part>
+      }
+    >
+      <Cell.Text title={title} />
+    </Cell>
+  );
+}

@@ -1,0 +1,97 @@
+import { useEffect, useState } from 'react';
+import { getPlatform } from '../../../base/ui/platform.ts';
+import { ChoiceRow } from './ChoiceRow.tsx';
+import {
+  findMicrophone,
+  isBuiltInMicrophone,
+  listMicrophones,
+  type MicrophoneSettings,
+} from './microphones.ts';
+
+export interface MicrophoneDevice {
+  deviceId: string;
+  label: string;
+  isBuiltIn: boolean;
+}
+
+export interface MicrophoneRowProps extends MicrophoneSettings {
+  onPreferBuiltInChange: (preferred: boolean) => void;
+  /** Both are empty for the system's default. */
+  onDeviceSelect: (deviceId: string, label: string) => void;
+  /** In place of the devices that there are. */
+  devicesOverride?: MicrophoneDevice[];
+}
+
+const DEFAULT = 'default';
+
+export function MicrophoneRow({
+  preferBuiltInMic,
+  selectedMicDeviceId,
+  selectedMicLabel,
+  onPreferBuiltInChange,
+  onDeviceSelect,
+  devicesOverride,
+}: MicrophoneRowProps) {
+  const devices = useMicrophones(devicesOverride);
+  const found = findMicrophone(devices, { preferBuiltInMic, selectedMicDeviceId, selectedMicLabel });
+  const options: [string, string][] = [
+    [DEFAULT, 'Системный'],
+    ...devices
+      .filter(({ deviceId }) => deviceId !== DEFAULT)
+      .map(({ deviceId, label }): [string, string] => [deviceId, label]),
+  ];
+  const isMissing = !preferBuiltInMic && selectedMicDeviceId !== '' && !found;
+  // Dictation doesn't work without it, so it is named although it is not there.
+  if (isMissing && selectedMicLabel) options.push([selectedMicDeviceId, selectedMicLabel]);
+
+  function select(deviceId: string) {
+    onPreferBuiltInChange(false);
+    if (deviceId === DEFAULT) onDeviceSelect('', '');
+    else onDeviceSelect(deviceId, options.find(([id]) => id === deviceId)?.[1] ?? '');
+  }
+
+  return (
+    <ChoiceRow
+      title="Микрофон"
+      options={options}
+      value={found?.deviceId ?? ((isMissing && selectedMicDeviceId) || DEFAULT)}
+      onChange={select}
+      hasTooltip={getPlatform() !== 'darwin'}
+    />
+  );
+}
+
+/** All that there are now, also when one is plugged in or out. */
+function useMicrophones(override?: MicrophoneDevice[]): MicrophoneDevice[] {
+  const [found, setFound] = useState<MicrophoneDevice[]>([]);
+  const isFixed = override !== undefined;
+  useEffect(() => {
+    const { mediaDevices } = navigator;
+    if (isFixed || !mediaDevices) return;
+    const watch = new AbortController();
+    const { signal } = watch;
+    const load = async () => {
+      const devices = await nameMicrophones().catch(() => []);
+      if (!signal.aborted) setFound(devices);
+    };
+    void load();
+    mediaDevices.addEventListener('devicechange', load, { signal });
+    return () => watch.abort();
+  }, [isFixed]);
+  return override ?? found;
+}
+
+async function nameMicrophones(): Promise<MicrophoneDevice[]> {
+  let devices = await listMicrophones();
+  if (devices.some(({ label }) => label === '')) {
+    // Names are told only to a page that has heard a microphone.
+    const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+    for (const track of microphone.getTracks()) track.stop();
+    devices = await listMicrophones();
+  }
+  return devices.map(({ deviceId, label }) => ({
+    deviceId,
+    label: label || `Microphone ${deviceId.slice(0, 8)}`,
+    isBuiltIn: isBuiltInMicrophone(label),
+  }));
+}
