@@ -2,7 +2,20 @@ import type { ReactNode } from 'react';
 import { AppLoadingFallback } from '../../kit/ui/AppLoadingFallback.tsx';
 import { MotionProvider } from '../../kit/ui/MotionProvider.tsx';
 import { useZovududeAppleSkin } from '../../kit/ui/useZovududeAppleSkin.ts';
+import { PermissionsSection } from '../../settings/ui/permissions/PermissionsSection.tsx';
+import { CorvenaModelStatusCard } from '../../settings/ui/speechModel/CorvenaModelStatusCard.tsx';
+import { LocalModelHealthBanner } from '../../settings/ui/speechModel/LocalModelHealthBanner.tsx';
 import { ShowcaseCells, ShowcaseCorners, ShowcaseDialogs } from './ShowcaseKit.tsx';
+import {
+  FAILED_ENGINE,
+  makeDownloadingStatus,
+  nothing,
+  SHOWCASE_MODEL_STATES,
+  SHOWCASE_PERMISSIONS,
+  ShowcaseGeneralSettings,
+  SimulatedDownloadCard,
+  TROUBLED_PERMISSIONS,
+} from './ShowcaseScreens.tsx';
 import './appShowcase.css';
 
 /** The screens side by side, for those who work on them. Nothing in it reaches the main process. */
@@ -20,11 +33,49 @@ export default function AppShowcase() {
           <a href="?panel=true">Open live panel</a>
         </header>
         <div className="showcase-grid">
+          <ShowcaseFrame eyebrow="Onboarding" title="Permissions: new user">
+            <PermissionsSection permissions={SHOWCASE_PERMISSIONS.fresh} variant="zovudude" />
+          </ShowcaseFrame>
+          <ShowcaseFrame eyebrow="Onboarding" title="Permissions: microphone granted">
+            <PermissionsSection permissions={SHOWCASE_PERMISSIONS.partial} variant="zovudude" />
+          </ShowcaseFrame>
+          <ShowcaseFrame eyebrow="Onboarding" title="Permissions: granted">
+            <PermissionsSection permissions={SHOWCASE_PERMISSIONS.granted} variant="zovudude" />
+          </ShowcaseFrame>
           <ShowcaseFrame eyebrow="Boot" title="Loading: permissions check">
             <AppLoadingFallback embedded className="showcase-loading" />
           </ShowcaseFrame>
           <ShowcaseFrame eyebrow="Boot" title="Loading: lazy route">
             <AppLoadingFallback embedded className="showcase-loading" />
+          </ShowcaseFrame>
+          <ShowcaseFrame eyebrow="Settings" title="General settings">
+            <ShowcaseGeneralSettings />
+          </ShowcaseFrame>
+          <ShowcaseFrame eyebrow="Corvena" title="Download">
+            <SimulatedDownloadCard />
+          </ShowcaseFrame>
+          {Object.entries(SHOWCASE_MODEL_STATES).map(([title, status]) => (
+            <ShowcaseFrame key={title} eyebrow="Corvena" title={title}>
+              <CorvenaModelStatusCard
+                status={status}
+                restart={nothing}
+                showReadyAction={status.modelStage === 'ready'}
+                readyActionLabel="Начать"
+                onReadyAction={nothing}
+              />
+            </ShowcaseFrame>
+          ))}
+          <ShowcaseFrame eyebrow="Trouble" title="Permissions: no microphone, no way to paste">
+            <PermissionsSection permissions={TROUBLED_PERMISSIONS} variant="zovudude" />
+          </ShowcaseFrame>
+          <ShowcaseFrame eyebrow="Trouble" title="Model: failed">
+            <CorvenaModelStatusCard status={FAILED_ENGINE} restart={nothing} />
+          </ShowcaseFrame>
+          <ShowcaseFrame eyebrow="Trouble" title="Engine: failed and restarting">
+            <div className="showcase-banners">
+              <LocalModelHealthBanner status={FAILED_ENGINE} restart={nothing} isRestarting={false} />
+              <LocalModelHealthBanner status={makeDownloadingStatus(99)} restart={nothing} isRestarting />
+            </div>
           </ShowcaseFrame>
           <ShowcaseFrame eyebrow="Kit" title="Cells">
             <ShowcaseCells />

@@ -1,12 +1,16 @@
-import { AudioLines } from 'lucide-react';
+import { AudioLines, Volume2 } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import { Cell } from '../../kit/ui/Cell.tsx';
+import { CellStack } from '../../kit/ui/CellStack.tsx';
 import { AlertDialogBox, ConfirmDialogBox } from '../../kit/ui/DialogBoxes.tsx';
 import { KitButton } from '../../kit/ui/KitButton.tsx';
 import { pressable } from '../../kit/ui/pressable.ts';
 import { Section } from '../../kit/ui/Section.tsx';
 import { SmoothCorners } from '../../kit/ui/smoothCorners/SmoothCorners.tsx';
 import { useDialogs } from '../../kit/ui/useDialogs.ts';
+
+const microphone = <Cell.Start type="Icon" iconType={<AudioLines color="#fff" />} />;
+const volume = <Cell.Start type="Icon" iconType={<Volume2 color="#fff" />} />;
 
 /** What the screens don't show of the kit's cells. */
 export function ShowcaseCells() {
@@ -15,10 +19,7 @@ export function ShowcaseCells() {
   return (
     <Section>
       <Section.Item header="Строки" description="Подпись под карточкой объясняет, что в ней выбирают.">
-        <Cell
-          start={<Cell.Start type="Icon" iconType={<AudioLines color="#fff" />} />}
-          end={<Cell.End label="43%" caption="из 892 МБ" />}
-        >
+        <Cell start={microphone} end={<Cell.End label="43%" caption="из 892 МБ" />}>
           <Cell.Text title="Corvena" bold description="Модель для распознавания речи" />
         </Cell>
         <Cell end={<Cell.Part type="Chevron" />}>
@@ -38,6 +39,19 @@ export function ShowcaseCells() {
           <Cell.Text title="Нельзя переключить" />
         </Cell.Switch>
       </Section.Item>
+      <CellStack>
+        <CellStack.Morph>
+          <Cell start={microphone} end={<Cell.Text title="2" />}>
+            <Cell.Text title="Звук" description="Микрофон, громкость" bold />
+          </Cell>
+          <Cell start={volume}>
+            <Cell.Text title="Громкость" description="Чего и насколько" bold />
+          </Cell>
+        </CellStack.Morph>
+        <Cell start={microphone}>
+          <Cell.Text title="Микрофон" />
+        </Cell>
+      </CellStack>
     </Section>
   );
 }

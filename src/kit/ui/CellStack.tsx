@@ -128,29 +128,14 @@ export function CellStackMorph({ children, rotateEndOnExpand = false }: CellStac
   const [first, second = first] = Children.toArray(children).map(readCell);
   const now = (expanded ? second : first) ?? {};
   const end = rotateEndOnExpand ? first?.end : now.end;
-  const state = expanded ? 'expanded' : 'collapsed';
   return (
     <Cell
       start={
         (first?.start || second?.start) && (
-          <div className="cell-stack-starts">
-            <m.div
-              variants={frontStart}
-              initial={false}
-              animate={state}
-              transition={TRANSITION_PRESETS.MATERIAL_STANDARD}
-            >
-              {second?.start}
-            </m.div>
-            <m.div
-              variants={behindStart}
-              initial={false}
-              animate={state}
-              transition={TRANSITION_PRESETS.MATERIAL_STANDARD}
-            >
-              {first?.start}
-            </m.div>
-          </div>
+          <m.div className="cell-stack-starts" initial={false} animate={expanded ? 'expanded' : 'collapsed'}>
+            <m.div variants={frontStart}>{second?.start}</m.div>
+            <m.div variants={behindStart}>{first?.start}</m.div>
+          </m.div>
         )
       }
       end={
@@ -173,10 +158,14 @@ export function CellStackMorph({ children, rotateEndOnExpand = false }: CellStac
   );
 }
 
-const frontStart = { collapsed: { scale: 0.6, x: -6, y: -6 }, expanded: { scale: 1, x: 0, y: 0 } };
+const transition = TRANSITION_PRESETS.MATERIAL_STANDARD;
+const frontStart = {
+  collapsed: { scale: 0.6, x: -6, y: -6, transition },
+  expanded: { scale: 1, x: 0, y: 0, transition },
+};
 const behindStart = {
-  collapsed: { scale: 0.6, x: 6, y: 6, opacity: 1 },
-  expanded: { scale: 0, x: 0, y: 0, opacity: 0 },
+  collapsed: { scale: 0.6, x: 6, y: 6, opacity: 1, transition },
+  expanded: { scale: 0, x: 0, y: 0, opacity: 0, transition },
 };
 
 /** What a cell shows, if its body and its end are texts. */
