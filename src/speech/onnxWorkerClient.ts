@@ -138,7 +138,8 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   async #spawn(): Promise<ChildProcess> {
-    const env = { ...process.env };
+    // Else glibc keeps the gaps that loading a model leaves, a third of its size.
+    const env: NodeJS.ProcessEnv = { ...process.env, MALLOC_MMAP_THRESHOLD_: '1000000' };
     if (this.#app) {
       const userData = this.#app.getFolder('userData');
       env.HALVORA_ONNX_WORKER_LOG = join(userData, 'logs', 'onnx-worker.log');
