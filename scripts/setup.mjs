@@ -40,6 +40,8 @@ const applicationPackages = `
   python3-gi
   python3-gi-cairo
   python3-xlib
+  wl-clipboard
+  wtype
   xclip
   xdotool
 `;

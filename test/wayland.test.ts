@@ -5,11 +5,15 @@ import { recordings, startVorlen } from './vorlen.ts';
 
 const [recording] = recordings as [Recording];
 
-test('under sway a spoken sentence stands in an X11 window', async () => {
+test('under sway a spoken sentence stands in an X11 window, and in a native one', async () => {
   await using desktop = await startDesktop({ wayland: true, env: { DICTATION_KEY: 'F8' } });
   await startVorlen(desktop);
-  const editor = await desktop.openEditor('X11', { GDK_BACKEND: 'x11' });
-  await expect.poll(() => desktop.pixel(800, 800)).toBe('#ffffff'); // it is drawn later than it gets the keyboard
-  const speaker = createSpeaker(desktop, editor);
-  expectSpoken(await speaker.newText(() => speaker.dictate(recording)), recording);
+  for (const backend of ['x11', 'wayland']) {
+    const editor = await desktop.openEditor(backend, { GDK_BACKEND: backend });
+    await expect.poll(() => desktop.pixel(800, 800)).toBe('#ffffff'); // it is drawn later than it gets the keyboard
+    const speaker = createSpeaker(desktop, editor);
+    expectSpoken(await speaker.newText(() => speaker.dictate(recording)), recording);
+    await expect.poll(speaker.isCapsuleVisible).toBe(false);
+    editor.close();
+  }
 });

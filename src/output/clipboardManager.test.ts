@@ -25,7 +25,7 @@ interface StandIns {
 }
 
 /** The helper knows of the focused window what xdotool would tell. */
-const tellTarget = '[ "$1" = --target ] && { echo 42; echo; xdotool getwindowclassname; exit; }';
+const tellTarget = '[ "$1" = --target ] && { echo "$FOCUS"; echo; xdotool getwindowclassname; exit 0; }';
 
 function machine({ programs, env = {} }: StandIns) {
   for (const [name, script] of Object.entries(programs)) {
@@ -33,7 +33,7 @@ function machine({ programs, env = {} }: StandIns) {
     writeFileSync(join(folder, name), lines.join('\n'));
     chmodSync(join(folder, name), 0o755);
   }
-  const fullEnv = { ...env, PATH: folder };
+  const fullEnv = { FOCUS: '42', ...env, PATH: folder };
   const helper = 'linux-fast-paste';
   const tools = new PasteTools(fullEnv, () => (helper in programs ? join(folder, helper) : undefined));
   const shell = createFakeShell();
@@ -98,7 +98,7 @@ describe('the way a paste takes', () => {
     [
       'a Wayland window that tells nothing gets the key that works in terminals too',
       { programs: { wtype: '' }, env: sway },
-      ['wtype -M shift -k Insert -m shift'],
+      ['wtype -M shift -k Insert -m shift -p Shift_L'],
       'wtype',
     ],
     [
@@ -159,7 +159,7 @@ test('of two quick pastes the second waits until the clipboard holds again what 
   await clipboard.write({ text: 'mine' });
   await Promise.all([manager.pasteText('one'), manager.pasteText('two')]);
   await pause(300);
-  const written = calls.filter(({ args }) => args[0] && args[1] !== 'primary').map(({ args }) => args[0]);
+  const written = calls.filter(({ name }) => name === 'clipboard.write').map(({ args }) => args[0]);
   expect(written).toEqual(['mine', 'one', 'mine', 'two', 'mine'].map((text) => ({ text })));
 });
 
@@ -232,14 +232,14 @@ test('asked to keep the text, it stays', async () => {
   expect(await clipboard.readText()).toBe('the text');
 });
 
-test.each([
-  ['GNOME', gnome, 'wl-copy -- -n'],
-  ['KDE', kde, 'xclip -selection clipboard'],
-])('under Wayland the clipboard is reached through the tool that works on %s', async (_, env, call) => {
-  const { clipboard, manager } = machine({ programs: { 'wl-copy': '', xclip: '' }, env });
-  await manager.writeClipboard('-n');
-  expect(sent()).toEqual([call]);
-  expect(await clipboard.readText()).toBe('-n');
+test('under Wayland a native window gets the text in a way that shows it to nobody else', async () => {
+  const { manager } = machine({
+    programs: { 'wl-copy': `/bin/cat > ${folder}/text`, 'linux-fast-paste': 'exit 1', wtype: '' },
+    env: { ...sway, FOCUS: '0' },
+  });
+  expect((await manager.pasteText('secret')).method).toBe('wtype');
+  expect(readFileSync(log, 'utf8')).not.toContain('secret');
+  expect(readFileSync(`${folder}/text`, 'utf8')).toBe('secret');
 });
 
 test('KWin gets a script that only we can have written', async () => {

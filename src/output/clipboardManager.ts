@@ -1,10 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
-import type { Shell, ShellPage } from '../shell/contract.ts';
-import { ClipboardContent, ifItAnswers } from './clipboardContent.ts';
+import type { Shell } from '../shell/contract.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
 import { DictationJoiner } from './dictationJoiner.ts';
+import { LinuxClipboard } from './linuxClipboard.ts';
 import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
 import { detectPasteTarget, focusedXWindow, type PasteTarget } from './pasteTarget.ts';
@@ -40,7 +40,7 @@ const describe = (result: Partial<PasteOutcome>): PasteOutcome => ({
 export class ClipboardManager {
   readonly #env: NodeJS.ProcessEnv;
   readonly #tools: PasteTools;
-  readonly #content: ClipboardContent;
+  readonly #clipboard: LinuxClipboard;
   readonly #shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>;
   readonly #joiner: DictationJoiner;
   /** Settles when the last paste is done and the clipboard holds again what it held before. */
@@ -53,7 +53,7 @@ export class ClipboardManager {
     this.#env = env;
     this.#tools = tools;
     this.#shell = shell;
-    this.#content = new ClipboardContent(shell.clipboard, tools, () => getLinuxSessionInfo(env), env);
+    this.#clipboard = new LinuxClipboard(shell.clipboard, tools, env);
     const focusedWindow = () => focusedXWindow(getLinuxSessionInfo(env), tools, env);
     this.#joiner = new DictationJoiner(focusedWindow, isHotkeySeen);
   }
@@ -65,15 +65,15 @@ export class ClipboardManager {
 
   /** To be called when somebody begins to speak: there is time to read all that the clipboard holds. */
   prepare(): void {
-    void this.#content.save();
+    void this.#shell.clipboard.readAll();
   }
 
   readClipboard(): Promise<string> {
-    return this.#content.readText();
+    return this.#shell.clipboard.readText();
   }
 
-  async writeClipboard(text: string, page?: ShellPage): Promise<{ success: true }> {
-    await this.#content.writeText(text, page);
+  async writeClipboard(text: string): Promise<{ success: true }> {
+    await this.#clipboard.write({ text }, getLinuxSessionInfo(this.#env).isWayland);
     return { success: true };
   }
 
@@ -87,8 +87,8 @@ export class ClipboardManager {
    * Pastes one text after the other. The caller is answered once the keystroke is sent; the next paste also waits
    * until the clipboard is put back, or it would save this text as the user's.
    */
-  pasteText(text: string, options: PasteOptions = {}, page?: ShellPage): Promise<PasteOutcome> {
-    const paste = this.#pasteQueue.then(() => this.#paste(text, options, page));
+  pasteText(text: string, options: PasteOptions = {}): Promise<PasteOutcome> {
+    const paste = this.#pasteQueue.then(() => this.#paste(text, options));
     this.#pasteQueue = paste.then(
       ({ isOver }) => isOver,
       () => {},
@@ -96,19 +96,20 @@ export class ClipboardManager {
     return paste.then(({ outcome }) => outcome);
   }
 
-  async #paste(given: string, options: PasteOptions, page?: ShellPage) {
+  async #paste(given: string, options: PasteOptions) {
     const { restoreClipboard = true, followsDictation = false } = options;
     const startedAt = performance.now();
     const session = getLinuxSessionInfo(this.#env);
-    // Asking the desktop for the target takes as long as saving the clipboard, so both go on together.
-    const [target, clipboard] = await Promise.all([
+    const [target, isLocked] = await Promise.all([
       detectPasteTarget(session, this.#tools, this.#env),
-      restoreClipboard ? this.#content.save() : undefined,
+      this.#shell.power.isLocked(),
     ]);
+    const isNative = session.isWayland && Boolean(target.isElsewhere);
+    const old = restoreClipboard ? await this.#clipboard.readAll(isNative) : undefined;
     const text = followsDictation ? this.#joiner.join(given, target) : given;
-    await this.#content.writeText(text, page);
+    await this.#clipboard.write({ text }, isNative);
     // A locked screen would take it for a password.
-    if ((await this.#shell.power.isLocked()) || (target.isElsewhere && !session.isWayland)) {
+    if (isLocked || (target.isElsewhere && !isNative)) {
       this.#sayWhereTheTextIs();
       return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
     }
@@ -116,12 +117,15 @@ export class ClipboardManager {
     const keystroke = chooseKeystroke(target, session);
     // A program that loses the primary selection also forgets what is marked in it, and the text would land beside
     // the marked words instead of in their place. So it is taken only where the key pastes from it.
-    const primary =
-      keystroke === SHIFT_INSERT ? await this.#replacePrimary(text, restoreClipboard) : undefined;
+    const usesPrimary = keystroke === SHIFT_INSERT;
+    const oldPrimary =
+      usesPrimary && restoreClipboard ? await this.#clipboard.readPrimary(isNative) : undefined;
+    const writePrimary = (text: string) => this.#clipboard.write({ text }, isNative, 'primary');
+    if (usesPrimary) await writePrimary(text);
     const readyAt = performance.now();
     const paste = { text, keystroke, session, target, tools: this.#tools, env: this.#env };
     const method = await pasteLinux(paste).catch(async (error) => {
-      await this.#content.writePrimary(text); // for whoever pastes by hand with the middle button
+      await writePrimary(text); // for whoever pastes by hand with the middle button
       throw error;
     });
 
@@ -135,39 +139,37 @@ export class ClipboardManager {
     debugLogger.info('Text pasted', { ...outcome, textLength: text.length, elapsedMs, timings }, 'clipboard');
 
     const putBack = async () => {
-      if (method !== 'xdotool-type' && !(await this.#isTaken(text, target))) return;
+      if (method !== 'xdotool-type' && !(await this.#isTaken(text, target, isNative))) return;
       await pause(session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux);
-      if (clipboard) await this.#content.restore(clipboard, page);
-      const marked = restoreClipboard ? primary : text;
-      if (marked !== undefined) await this.#content.writePrimary(marked);
+      if (old) await this.#clipboard.write(old, isNative);
+      const marked = restoreClipboard ? oldPrimary : text;
+      if (marked !== undefined) await writePrimary(marked);
     };
     const failed = (error: Error) =>
       debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
     return { outcome, isOver: putBack().catch(failed) };
   }
 
-  async #replacePrimary(text: string, keepOld: boolean) {
-    const old = keepOld ? await this.#content.readPrimary() : undefined;
-    await this.#content.writePrimary(text);
-    return old;
-  }
-
   /**
    * Fulfilled when the target has read the text, as far as anybody can tell. False when the clipboard must stay as it
    * is: nobody wanted the text, or the user has copied something else.
    */
-  async #isTaken(text: string, target: PasteTarget): Promise<boolean> {
+  async #isTaken(text: string, target: PasteTarget, isNative: boolean): Promise<boolean> {
     const { windowId } = target;
-    const read = windowId ? await untilRead(this.#shell.clipboard, windowId, 1, LONGEST_WAIT_MS) : undefined;
+    const untilTargetRead = (times: number, limitMs: number) =>
+      windowId ? untilRead(this.#shell.clipboard, windowId, times, limitMs) : undefined;
+    const read = await untilTargetRead(1, LONGEST_WAIT_MS);
     if (read === 0) {
       this.#sayWhereTheTextIs();
       return false;
     }
-    if (windowId && read === undefined && (await ifItAnswers(this.#shell.clipboard.readText())) !== text)
-      return false;
     await this.#joiner.remember(text, target);
+    if (read === undefined) {
+      await pause(LONGEST_BETWEEN_READINGS_MS);
+      return (await this.#clipboard.readAll(isNative))?.text === text;
+    }
     // Some programs look at the text themselves before the field that gets it does.
-    if (windowId) await untilRead(this.#shell.clipboard, windowId, 2, LONGEST_BETWEEN_READINGS_MS);
+    await untilTargetRead(2, LONGEST_BETWEEN_READINGS_MS);
     return true;
   }
 

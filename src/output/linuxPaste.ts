@@ -24,26 +24,27 @@ export interface Keystroke {
 }
 
 // ydotool takes Linux key codes with 1 for pressed and 0 for released.
+// To wtype the last argument is the release of a key that isn't down: GTK 3 overlooks the last key of a keyboard.
 const CTRL_V: Keystroke = {
   flag: [],
   xdotool: 'ctrl+v',
   ydotool: ['29:1', '47:1', '47:0', '29:0'],
   ydotoolLegacy: 'ctrl+v',
-  wtype: ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl'],
+  wtype: ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl', '-p', 'Shift_L'],
 };
 const CTRL_SHIFT_V: Keystroke = {
   flag: ['--terminal'],
   xdotool: 'ctrl+shift+v',
   ydotool: ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0'],
   ydotoolLegacy: 'ctrl+shift+v',
-  wtype: ['-M', 'ctrl', '-M', 'shift', '-k', 'v', '-m', 'shift', '-m', 'ctrl'],
+  wtype: ['-M', 'ctrl', '-M', 'shift', '-k', 'v', '-m', 'shift', '-m', 'ctrl', '-p', 'Shift_L'],
 };
 export const SHIFT_INSERT: Keystroke = {
   flag: ['--shift-insert'],
   xdotool: 'shift+Insert',
   ydotool: ['42:1', '110:1', '110:0', '42:0'],
   ydotoolLegacy: 'shift+Insert',
-  wtype: ['-M', 'shift', '-k', 'Insert', '-m', 'shift'],
+  wtype: ['-M', 'shift', '-k', 'Insert', '-m', 'shift', '-p', 'Shift_L'],
 };
 
 export function chooseKeystroke(target: PasteTarget, session: LinuxSessionInfo): Keystroke {
@@ -98,7 +99,7 @@ export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
   const ydotoolRuns = tools.commandExists('ydotool') && (await tools.isYdotoolDaemonRunning());
   const usable: Record<Tool, boolean> = {
     wtype: session.isWlroots && tools.commandExists('wtype'),
-    xdotool: tools.commandExists('xdotool') && (!session.isWayland || session.xwaylandAvailable),
+    xdotool: tools.commandExists('xdotool') && canReachByX(paste),
     ydotool: ydotoolRuns,
   };
   const activate = target.windowId ? ['windowactivate', '--sync', target.windowId] : [];
@@ -127,6 +128,10 @@ export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
   throw error;
 }
 
+/** Keys that go through the X server reach only its own windows. */
+const canReachByX = ({ session, target }: LinuxPaste) =>
+  !session.isWayland || (session.xwaylandAvailable && !target.isElsewhere);
+
 async function pasteByHelper(paste: LinuxPaste): Promise<LinuxPasteMethod | undefined> {
   const { keystroke, session, target, tools, env } = paste;
   const helper = tools.resolveLinuxFastPasteBinary();
@@ -148,7 +153,7 @@ async function pasteByHelper(paste: LinuxPaste): Promise<LinuxPasteMethod | unde
 
   if (!session.isWayland) return (await works(...window)) ? 'xtest' : undefined;
   if (await works('--uinput')) return 'uinput';
-  if (session.xwaylandAvailable && (await works(...window))) return 'xtest-xwayland';
+  if (canReachByX(paste) && (await works(...window))) return 'xtest-xwayland';
   return undefined;
 }
 

@@ -12,7 +12,7 @@ export const pasteRequests = (
   clipboardManager: ClipboardManager,
   dictationPanel: () => ShellWindow | null,
 ): Handlers<typeof outputChannels, Sender> => ({
-  async pasteText(text, options, sender) {
+  async pasteText(text, options) {
     const startedAt = performance.now();
     const timings: { focusFallbackMs?: number } = {};
     const panel = dictationPanel();
@@ -21,7 +21,7 @@ export const pasteRequests = (
       await pause(FOCUS_HAND_OFF_MS);
       timings.focusFallbackMs = Math.round(performance.now() - startedAt);
     }
-    const outcome = await clipboardManager.pasteText(text, options, sender.window.page);
+    const outcome = await clipboardManager.pasteText(text, options);
     const { inserted, verified, fallback, reason } = outcome;
     const elapsedMs = Math.round(performance.now() - startedAt);
     debugLogger.info(
@@ -33,5 +33,5 @@ export const pasteRequests = (
   },
   checkPasteTools: () => checkPasteTools(),
   readClipboard: () => clipboardManager.readClipboard(),
-  writeClipboard: (text, sender) => clipboardManager.writeClipboard(text, sender.window.page),
+  writeClipboard: (text) => clipboardManager.writeClipboard(text),
 });

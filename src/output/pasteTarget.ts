@@ -99,7 +99,7 @@ export async function focusedXWindow(
   tools: PasteTools,
   env: NodeJS.ProcessEnv,
 ): Promise<XWindow & { pid?: string; xClass?: string }> {
-  if (session.isWayland && !session.xwaylandAvailable) return {};
+  if (session.isWayland && !session.xwaylandAvailable) return { isElsewhere: true };
   const ask = askIn(env);
   const helper = tools.resolveLinuxFastPasteBinary();
   if (helper) {

@@ -4,7 +4,7 @@ import { killProcess } from '../base/processUtils.ts';
 export interface ToolOptions {
   limitMs: number;
   /** Written to the tool's standard input. */
-  input?: string;
+  input?: string | Uint8Array;
   /** How a passed time limit names what took too long; default: the tool. */
   what?: string;
   env?: NodeJS.ProcessEnv;

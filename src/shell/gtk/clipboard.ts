@@ -18,7 +18,9 @@ export function createClipboard(host: HostConnection, environment = process.env)
   const readAll = async () => {
     if (ours) return ours;
     theirs ??= host.call('clipboard.readAll');
-    return theirs;
+    const found = await theirs;
+    if (isEmpty(found)) theirs = undefined; // Wayland may only have refused it for now
+    return found;
   };
   const write = (content: ClipboardContent) => {
     forget();

@@ -55,6 +55,7 @@ def read_text(selection='clipboard'):
     answer = Later()
     received = callback(lambda _clipboard, text, *_: answer.give(text))
     Gtk.Clipboard.get(_owners[selection].atom).request_text(received)
+    after(SILENT_MS, answer.give)
     return answer
 
 
