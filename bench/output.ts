@@ -3,7 +3,9 @@ import { ClipboardManager } from '../src/output/clipboardManager.ts';
 import { openTestShell } from '../test/shell.ts';
 import { median } from './tools/median.ts';
 
-const PASTES = 50;
+const PASTES = 25;
+/** The text before has left the clipboard by then; a sentence takes longer to say. */
+const PAUSE_MS = 1300;
 
 /** From the recognised text to the same text in an editor, as the person waits for it. */
 export default async function output() {
@@ -11,7 +13,7 @@ export default async function output() {
   const clipboardManager = new ClipboardManager(shell, { env: desktop.env });
   const editor = await desktop.openEditor();
   const times: number[] = [];
-  for (let expected = ''; times.length < PASTES; await pause(250)) {
+  for (let expected = ''; times.length < PASTES; await pause(PAUSE_MS)) {
     expected += 'Проверка. ';
     const start = performance.now();
     await clipboardManager.pasteText('Проверка. ');
@@ -21,7 +23,7 @@ export default async function output() {
   editor.close();
   await close();
 
-  const note = 'no prescribed wait in it; the clipboard is put back 200 ms later';
+  const note = 'no prescribed wait in it; the clipboard is put back within a second';
   return [
     { name: 'paste to text in the editor, median', value: median(times), unit: 'ms', note },
     { name: 'paste to text in the editor, worst', value: Math.max(...times), unit: 'ms' },

@@ -25,6 +25,14 @@ interface World {
   isHotkeySeen?: () => boolean;
 }
 
+interface SentText {
+  text: string;
+  target: PasteTarget;
+  /** The target is no X11 window. */
+  isNative: boolean;
+  followsDictation: boolean;
+}
+
 const describe = (result: Partial<PasteOutcome>): PasteOutcome => ({
   platform: process.platform,
   method: 'linux-tools',
@@ -139,7 +147,8 @@ export class ClipboardManager {
     debugLogger.info('Text pasted', { ...outcome, textLength: text.length, elapsedMs, timings }, 'clipboard');
 
     const putBack = async () => {
-      if (method !== 'xdotool-type' && !(await this.#isTaken(text, target, isNative))) return;
+      if (method !== 'xdotool-type' && !(await this.#isTaken({ text, target, isNative, followsDictation })))
+        return;
       await pause(session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux);
       if (old) await this.#clipboard.write(old, isNative);
       const marked = restoreClipboard ? oldPrimary : text;
@@ -154,7 +163,7 @@ export class ClipboardManager {
    * Fulfilled when the target has read the text, as far as anybody can tell. False when the clipboard must stay as it
    * is: nobody wanted the text, or the user has copied something else.
    */
-  async #isTaken(text: string, target: PasteTarget, isNative: boolean): Promise<boolean> {
+  async #isTaken({ text, target, isNative, followsDictation }: SentText): Promise<boolean> {
     const { windowId } = target;
     const untilTargetRead = (times: number, limitMs: number) =>
       windowId ? untilRead(this.#shell.clipboard, windowId, times, limitMs) : undefined;
@@ -163,7 +172,7 @@ export class ClipboardManager {
       this.#sayWhereTheTextIs();
       return false;
     }
-    await this.#joiner.remember(text, target);
+    if (followsDictation) await this.#joiner.remember(text, target);
     if (read === undefined) {
       await pause(LONGEST_BETWEEN_READINGS_MS);
       return (await this.#clipboard.readAll(isNative))?.text === text;
