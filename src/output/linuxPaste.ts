@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
+import { i18nMain } from '../base/i18nMain.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
@@ -172,36 +173,25 @@ function failureMessage(
   tools: PasteTools,
   { ydotoolRuns, failedAttempts }: { ydotoolRuns: boolean; failedAttempts: FailedAttempt[] },
 ): string {
-  const notes = [whatToInstall(session, tools, ydotoolRuns)];
+  const notes = [i18nMain.t(`paste.failed.${whatIsMissing(session, tools, ydotoolRuns)}`)];
   if (tools.commandExists('ydotool') && !ydotoolRuns) {
-    notes.push(
-      'Note: ydotool is installed but the ydotoold daemon is not running. Start it with: systemctl --user enable --now ydotoold',
-    );
+    const command = 'systemctl --user enable --now ydotoold';
+    notes.push(i18nMain.t('paste.failed.daemonStopped', { command }));
   }
   if (failedAttempts.length > 0) {
-    notes.push(
-      `Attempted tools: ${failedAttempts.map(({ tool, error }) => `${tool} (${error})`).join(', ')}`,
-    );
+    const attempts = failedAttempts.map(({ tool, error }) => `${tool} (${error})`).join(', ');
+    notes.push(i18nMain.t('paste.failed.attempts', { tools: attempts }));
   }
   return notes.join('\n\n');
 }
 
-function whatToInstall(session: LinuxSessionInfo, tools: PasteTools, ydotoolRuns: boolean): string {
-  const failed = 'Clipboard copied, but paste simulation failed';
-  if (!session.isWayland) return `${failed} on X11. Please install xdotool or paste manually with Ctrl+V.`;
+function whatIsMissing(session: LinuxSessionInfo, tools: PasteTools, ydotoolRuns: boolean) {
+  if (!session.isWayland) return 'x11';
+  const hasXdotool = tools.commandExists('xdotool');
   if (session.isGnome || session.isKde) {
-    if (!session.xwaylandAvailable && !ydotoolRuns) {
-      return 'Clipboard copied, but automatic pasting on Wayland requires xdotool (with XWayland) or ydotool (with ydotoold daemon running). Please paste manually with Ctrl+V.';
-    }
-    if (!tools.commandExists('xdotool') && !ydotoolRuns) {
-      return 'Clipboard copied, but automatic pasting requires xdotool (recommended) or ydotool. Please install xdotool or paste manually with Ctrl+V.';
-    }
-    return `${failed}. Please paste manually with Ctrl+V.`;
+    if (!session.xwaylandAvailable && !ydotoolRuns) return 'needsXwayland';
+    return hasXdotool || ydotoolRuns ? 'plain' : 'needsXdotool';
   }
-  if (session.isWlroots) {
-    return !tools.commandExists('wtype') && !tools.commandExists('xdotool') && !ydotoolRuns
-      ? 'Clipboard copied, but automatic pasting requires wtype (recommended for your compositor) or xdotool. Please install one or paste manually with Ctrl+V.'
-      : `${failed}. Please paste manually with Ctrl+V.`;
-  }
-  return `${failed} on Wayland. Please install xdotool or paste manually with Ctrl+V.`;
+  if (!session.isWlroots) return 'wayland';
+  return tools.commandExists('wtype') || hasXdotool || ydotoolRuns ? 'plain' : 'needsWtype';
 }

@@ -83,7 +83,6 @@ export class DictationSession implements DictationOwner {
       if (counts)
         this.#track('error_occurred', { ...output, ...error, safe_message: 'Dictation output failed' });
       this.#finish('output_failed', { ...output, ...error });
-      this.#notify(toNotice({ title: 'Paste Error' }, i18n.t));
     }
     void saveTranscription(recording, text, rawText);
   }
@@ -94,6 +93,8 @@ export class DictationSession implements DictationOwner {
       return await globalThis.bridge.pasteText(text, options);
     } catch (error) {
       void logger.error('Paste failed', { error }, 'clipboard');
+      // The main process says what this desktop lacks.
+      this.#notify({ ...toNotice({ title: 'Paste Error' }, i18n.t), description: (error as Error).message });
     }
   }
 

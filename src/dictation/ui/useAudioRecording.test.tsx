@@ -388,7 +388,9 @@ test('a text that could not be inserted ends as such', async () => {
   engine[0]?.answer('да');
   await wait();
   expect(endings()).toMatchObject([{ outcome: 'output_failed', output_status: 'failed', success: false }]);
-  expect(notices).toMatchObject([{ title: 'Ошибка вставки из буфера обмена', variant: 'destructive' }]);
+  expect(notices).toEqual([
+    { title: 'Ошибка вставки из буфера обмена', description: 'no focus', variant: 'destructive' },
+  ]);
 });
 
 /** What the main process has of each recording, and whether it may forget it. */
