@@ -202,13 +202,12 @@ test('the text stays until it is read twice, or a second after the first time', 
   await expect.poll(() => clipboard.readText()).toBe('mine');
 });
 
-test('what the user copies meanwhile is kept', async () => {
+test.each([undefined, 1])('what the user copies meanwhile is kept (read: %s)', async (readings) => {
   const { clipboard, manager } = machine({ programs: { xdotool: editor, 'linux-fast-paste': '' } });
-  clipboard.readings = 0;
   await manager.pasteText('the text');
+  clipboard.readings = readings;
   await clipboard.write({ text: 'copied meanwhile' });
-  clipboard.readings = undefined;
-  await pause(500);
+  await pause(1300);
   expect(await clipboard.readText()).toBe('copied meanwhile');
 });
 

@@ -28,8 +28,6 @@ interface World {
 interface SentText {
   text: string;
   target: PasteTarget;
-  /** The target is no X11 window. */
-  isNative: boolean;
   followsDictation: boolean;
 }
 
@@ -73,7 +71,7 @@ export class ClipboardManager {
 
   /** To be called when somebody begins to speak: there is time to read all that the clipboard holds. */
   prepare(): void {
-    void this.#shell.clipboard.readAll();
+    this.#shell.clipboard.readAll().catch(() => {});
   }
 
   readClipboard(): Promise<string> {
@@ -147,9 +145,11 @@ export class ClipboardManager {
     debugLogger.info('Text pasted', { ...outcome, textLength: text.length, elapsedMs, timings }, 'clipboard');
 
     const putBack = async () => {
-      if (method !== 'xdotool-type' && !(await this.#isTaken({ text, target, isNative, followsDictation })))
-        return;
+      const isTyped = method === 'xdotool-type';
+      if (!isTyped && !(await this.#isTaken({ text, target, followsDictation }))) return;
       await pause(session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux);
+      // The user may have copied something else meanwhile.
+      if ((await this.#clipboard.readAll(isNative))?.text !== text) return;
       if (old) await this.#clipboard.write(old, isNative);
       const marked = restoreClipboard ? oldPrimary : text;
       if (marked !== undefined) await writePrimary(marked);
@@ -159,11 +159,8 @@ export class ClipboardManager {
     return { outcome, isOver: putBack().catch(failed) };
   }
 
-  /**
-   * Fulfilled when the target has read the text, as far as anybody can tell. False when the clipboard must stay as it
-   * is: nobody wanted the text, or the user has copied something else.
-   */
-  async #isTaken({ text, target, isNative, followsDictation }: SentText): Promise<boolean> {
+  /** Fulfilled when the target needs the clipboard no longer, as far as anybody can tell. False if it never did. */
+  async #isTaken({ text, target, followsDictation }: SentText): Promise<boolean> {
     const { windowId } = target;
     const untilTargetRead = (times: number, limitMs: number) =>
       windowId ? untilRead(this.#shell.clipboard, windowId, times, limitMs) : undefined;
@@ -173,12 +170,9 @@ export class ClipboardManager {
       return false;
     }
     if (followsDictation) await this.#joiner.remember(text, target);
-    if (read === undefined) {
-      await pause(LONGEST_BETWEEN_READINGS_MS);
-      return (await this.#clipboard.readAll(isNative))?.text === text;
-    }
     // Some programs look at the text themselves before the field that gets it does.
-    await untilTargetRead(2, LONGEST_BETWEEN_READINGS_MS);
+    if (read) await untilTargetRead(2, LONGEST_BETWEEN_READINGS_MS);
+    else await pause(LONGEST_BETWEEN_READINGS_MS);
     return true;
   }
 

@@ -434,7 +434,7 @@ export interface ShellClipboard {
   write(content: ClipboardContent, selection?: Selection): Promise<void>;
   /**
    * How often the program with this window has read what was written last, to either selection. Undefined when
-   * another program has taken the clipboard.
+   * nobody can tell, as after another program has taken the clipboard.
    */
   timesRead(windowId: number): Promise<number | undefined>;
   /** Leaves what was written to somebody who still offers it when the application has ended. */

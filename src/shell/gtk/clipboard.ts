@@ -34,7 +34,10 @@ export function createClipboard(host: HostConnection, environment = process.env)
     if (!lost) return;
     host
       .call<ClipboardContent | undefined>('clipboard.readAll')
-      .then((found) => (isEmpty(found) ? write(lost) : forget()))
+      .then((found) => {
+        if (ours !== lost) return; // something newer was written meanwhile
+        return isEmpty(found) ? write(lost) : forget();
+      })
       .catch(() => {}); // the host ended again, and the next one will be told
   });
 
@@ -46,7 +49,8 @@ export function createClipboard(host: HostConnection, environment = process.env)
       if (selection === 'primary') await host.call('clipboard.write', { ...content, selection });
       else await write(content);
     },
-    timesRead: (window) => host.call('clipboard.timesRead', { window }),
+    timesRead: (window) =>
+      host.call<number | undefined>('clipboard.timesRead', { window }).catch(() => undefined), // it ended
     async outlive() {
       if (!ours || isEmpty(ours) || (await host.call('clipboard.handOver'))) return;
       const keeper = spawn('/usr/bin/python3', ['-Es', '-m', 'host.clipboard_keeper'], {
@@ -55,6 +59,7 @@ export function createClipboard(host: HostConnection, environment = process.env)
         stdio: ['pipe', 'pipe', 'ignore'],
         detached: true,
       });
+      keeper.stdin.on('error', () => {}); // it failed, and its output ends
       for (const part of frames.encode(ours)) keeper.stdin.write(part);
       keeper.stdin.end();
       await once(keeper.stdout.resume(), 'end');
