@@ -29,19 +29,18 @@ NO_FRAMES = "frame-src 'none'; object-src 'none'"
 
 # The application opens two windows at once when it starts. To start a page's process takes far longer than to load
 # the page, so theirs are started first of all.
-PAGES_AT_START = 2
+_spare_pages = {}
 
 _folder = None
 _context = None
-_settings = None
+_settings = {}  # of pages that the graphics card draws, and of flat ones, which have nothing to see through
 _pages = {}
-_spare_pages = []
 _numbers = itertools.count()
 
 
 def configure(folder, profile, disk_is_full, developer):
     """The folder of the built pages, and the one that keeps their settings. Developers may look into the pages."""
-    global _folder, _context, _settings
+    global _folder, _context
     _folder = os.path.realpath(folder)
     # Without a graphics card the processor draws, and more threads spend their time waiting for each other.
     os.environ.setdefault('LP_NUM_THREADS', '2')
@@ -59,8 +58,9 @@ def configure(folder, profile, disk_is_full, developer):
     security.register_uri_scheme_as_cors_enabled('vorlen')
     _context.register_uri_scheme('vorlen', _serve)
     _context.connect('download-started', callback(lambda _, download: download.cancel()))
-    _settings = _make_settings(developer)
-    _spare_pages.extend(Page() for _ in range(PAGES_AT_START))
+    for is_flat in (False, True):
+        _settings[is_flat] = _make_settings(developer, is_flat)
+        _spare_pages[is_flat] = Page(is_flat)
 
 
 def _draw_without_cache():
@@ -100,9 +100,9 @@ class Page(WebKit2.WebView):
     window that X never shows; GTK then never asks it to draw, so the frames that the page waits for are drawn here.
     """
 
-    def __init__(self):
+    def __init__(self, is_flat):
         policies = WebKit2.WebsitePolicies(autoplay=WebKit2.AutoplayPolicy.ALLOW)
-        super().__init__(web_context=_context, website_policies=policies, settings=_settings)
+        super().__init__(web_context=_context, website_policies=policies, settings=_settings[is_flat])
         self.window = None
         self.wanted = None  # the address it was told to load
         self.has_process = False
@@ -305,7 +305,7 @@ class Page(WebKit2.WebView):
         self.terminate_web_process()
 
 
-def _make_settings(developer):
+def _make_settings(developer, is_flat):
     settings = WebKit2.Settings(
         enable_media_stream=True,
         enable_webaudio=True,
@@ -313,6 +313,8 @@ def _make_settings(developer):
         enable_developer_extras=developer,
         enable_write_console_messages_to_stdout=developer,
     )
+    if is_flat:  # where the processor stands in for the card, each new effect stops a page for up to a second
+        settings.set_hardware_acceleration_policy(WebKit2.HardwareAccelerationPolicy.NEVER)
     features = WebKit2.Settings.get_all_features()
     for feature in (features.get(index) for index in range(features.get_length())):
         if feature.get_identifier().startswith('HiddenPage'):  # they slow down the timers of hidden pages
@@ -320,8 +322,8 @@ def _make_settings(developer):
     return settings
 
 
-def open_for(window, **options):
-    page = _spare_pages.pop(0) if _spare_pages else Page()
+def open_for(window, is_flat, **options):
+    page = _spare_pages.pop(is_flat, None) or Page(is_flat)
     page.belong_to(window, **options)
     return page
 

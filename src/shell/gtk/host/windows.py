@@ -16,7 +16,7 @@ class Window(Gtk.Window):
     def __init__(self, number, page, transparent, state):
         super().__init__()
         self.number = number
-        self.page = pages.open_for(number, **page)
+        self.page = pages.open_for(number, is_flat=not transparent, **page)
         self.column = Gtk.Box(orientation=Gtk.Orientation.VERTICAL, visible=True)
         self.column.pack_end(self.page, True, True, 0)
         self.add(self.column)
