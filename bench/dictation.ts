@@ -5,12 +5,14 @@ import { MIN_HOLD_DURATION_MS } from '../src/hotkeys/hold.ts';
 import { startDesktop } from '../test/desktop/desktop.ts';
 import { processesOf } from '../test/shell.ts';
 import { quitVorlen, recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
+import { measureLongDictations } from './tools/measureLongDictations.ts';
 import { measureRecognition } from './tools/measureRecognition.ts';
 import { median } from './tools/median.ts';
 import { familyOf, memoryOf, processorTimeOf } from './tools/processes.ts';
 
 const DICTATIONS = 20;
 const SECONDS = 5;
+const LONG_SECONDS = [10, 60, 600];
 const IDLE_MS = 60_000;
 
 /** The road of a dictation, stage by stage, as the log and the screen of a running application tell it. */
@@ -74,6 +76,7 @@ export default async function dictation() {
   const memoryIdle = memoryOf(family);
   await quitVorlen(desktop);
 
+  const waits = await measureLongDictations(LONG_SECONDS);
   const cost = await measureRecognition(SECONDS);
   const parts = (['features', 'encoder', 'decoder'] as const).map(
     (part) => `${part} ${cost(part).toFixed(1)}`,
@@ -91,6 +94,12 @@ export default async function dictation() {
       value: median(times),
       unit: 'ms',
       note: notes[name],
+    })),
+    ...waits.map((value, i) => ({
+      name: `dictation: release to text after ${LONG_SECONDS[i]} s of speech`,
+      value,
+      unit: 'ms',
+      note: 'with a recogniser as slow as the full model, 0.7 s for 25 s',
     })),
     { name: 'memory of all processes while dictating', value: memoryDictating, unit: 'MB' },
     { name: 'memory of all processes at rest', value: memoryIdle, unit: 'MB' },
