@@ -35,8 +35,11 @@ export function createSpeaker(desktop: Desktop, editor: Editor) {
   };
 }
 
-/** The small model spells by ear: where a sound meets the border of its frames, a letter or a blank may differ. */
+/**
+ * The small model spells by ear: where a sound meets the border of its frames, a letter or a blank may differ. What
+ * parts the text from the one before is no fault.
+ */
 export function expectSpoken(text: string, recording: Recording): void {
-  const wrong = lettersWrong(text, recording.text) / recording.text.length;
+  const wrong = lettersWrong(text.trimStart(), recording.text) / recording.text.length;
   expect(wrong, `heard "${text}" for "${recording.text}"`).toBeLessThan(0.1);
 }

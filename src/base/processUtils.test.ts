@@ -57,7 +57,7 @@ test('a graceful stop ends the whole group, and waits no longer than it takes', 
 
 test.each([
   ['a leader', `trap '' TERM; sleep 60 & echo $!; while :; do wait; done`],
-  ['a member', `(trap '' TERM; sleep 60) & echo $!; wait`],
+  ['a member', `sh -c 'trap "" TERM; echo $$; exec sleep 60' & wait`],
 ])('%s of a group that ignores the request is killed after the grace period', async (_, script) => {
   const { child, grandchild } = await startFamily(script);
   const begin = performance.now();
