@@ -29,6 +29,7 @@ export function AppToaster(options: ToasterProps) {
     <Toaster
       theme={FORCE_LIGHT ? 'light' : chosen}
       className="toaster group"
+      containerAriaLabel="Уведомления"
       position="bottom-right"
       closeButton
       richColors

@@ -21,6 +21,7 @@ export function ChoiceRow({ title, options, value, onChange, hasTooltip = false 
             {chosen}
           </span>
           <select
+            key={options.join()} // screen readers go on reading the options that it had at first
             aria-label={title}
             title={tooltip}
             value={value}
