@@ -20,6 +20,9 @@ export function createSpeech(shell: Shell, ipcHandlers: IPCHandlers) {
       void removeLeftTempFolders();
       engine.start().catch((error) => debugLogger.error('Corvena sidecar startup error', { error }));
     },
+    stop() {
+      engine.removeAllListeners('status'); // a page that saw it stop would start it again
+    },
     sidecars: { onnx: () => onnxWorkerClient.stop(), corvena: () => engine.stop() },
   };
 }

@@ -28,6 +28,7 @@ test.each([
 test.each([
   [null, 'accessFailed'],
   [{ name: 'NotFoundError', message: 'not available' }, 'noMicrophones'],
+  [{ name: 'OverconstrainedError', message: 'Invalid constraint' }, 'noMicrophones'],
   [{ name: 'SecurityError' }, 'permissionDenied'],
   [{ name: 'AbortError' }, 'couldNotStart'],
   [{ message: 'No audio input' }, 'noActiveInput'],

@@ -20,6 +20,7 @@ export function describeMicError(error: unknown, t: TFunction): string {
   const { settingsPath, privacyPath } = settingsPaths(t);
   switch (name) {
     case 'NotFoundError':
+    case 'OverconstrainedError': // WebKit's, when there is none
       return t('hooks.permissions.micErrors.noMicrophones', { settingsPath });
     case 'NotAllowedError':
     case 'SecurityError':
