@@ -50,6 +50,7 @@ const applicationPackages = `
 const desktopPackages = `
   dbus
   gnome-keyring
+  openssl
   pulseaudio
   pulseaudio-utils
   python3-dbusmock

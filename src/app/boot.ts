@@ -11,7 +11,9 @@ import { createOutput } from '../output/createOutput.ts';
 import type { Sender, Shell } from '../shell/contract.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
 import { createSystem } from '../system/createSystem.ts';
+import { createTelemetry } from '../telemetry/createTelemetry.ts';
 import { createWindows } from '../windows/createWindows.ts';
+import { reportUncaughtErrors } from './errorTraps.ts';
 import type { Room } from './room.ts';
 import { holdQuit } from './shutdown.ts';
 import {
@@ -75,8 +77,10 @@ function createRooms(shell: Shell, settings: EnvironmentManager, rooms: Room[], 
     return room;
   };
 
-  open(createSpeech(shell, ipcHandlers));
-  const { windowManager, trayManager } = open(createWindows(shell, settings));
+  const { telemetry } = open(createTelemetry(shell));
+  reportUncaughtErrors(telemetry);
+  open(createSpeech(shell, ipcHandlers, telemetry));
+  const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));

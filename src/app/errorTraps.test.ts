@@ -10,15 +10,17 @@ test('an error nobody caught ends nothing, even when nobody reads what is writte
   const program = join(folder, 'program.ts');
   writeFileSync(
     program,
-    `import { ignoreClosedOutput, installErrorTraps } from ${JSON.stringify(join(import.meta.dirname, 'errorTraps.ts'))};
+    `import { ignoreClosedOutput, installErrorTraps, reportUncaughtErrors } from ${JSON.stringify(join(import.meta.dirname, 'errorTraps.ts'))};
      ignoreClosedOutput();
      installErrorTraps();
      let errors = 0;
      process.on('uncaughtException', () => errors++);
+     const reported = [];
+     reportUncaughtErrors({ captureError: async (error, area, { error_code }) => reported.push(error_code) });
      process.on('message', () => {
-       setTimeout(() => process.send(errors), 200);
+       setTimeout(() => process.send([errors, ...reported]), 200);
        void Promise.reject(new Error('first'));
-       throw new Error('second');
+       throw new TypeError('second');
      });
      process.send('ready');`,
   );
@@ -27,7 +29,7 @@ test('an error nobody caught ends nothing, even when nobody reads what is writte
   child.stdout?.destroy();
   child.stderr?.destroy();
   child.send('fail');
-  expect(await once(child, 'message')).toEqual([1, undefined]);
+  expect(await once(child, 'message')).toEqual([[1, 'TypeError', 'Error'], undefined]);
   child.kill();
   rmSync(folder, { recursive: true });
 });

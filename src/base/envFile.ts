@@ -50,11 +50,11 @@ export function loadEnvFile(path: string, env: NodeJS.ProcessEnv, { override }: 
 }
 
 /** Whoever reads the file finds the old content or the new one, also after a crash in between. */
-export function replaceFile(path: string, content: string): void {
+export function replaceFile(path: string, content: string | Uint8Array, mode?: number): void {
   if (readText(path) === content) return;
   const temporary = `${path}.${process.pid}.${Date.now()}.${randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, content, { flush: true });
+    writeFileSync(temporary, content, { flush: true, mode });
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -2,16 +2,19 @@ import { debugLogger } from '../base/debugLogger.ts';
 import { removeLeftTempFolders } from '../base/tempFolder.ts';
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Shell } from '../shell/contract.ts';
+import type { TelemetryService } from '../telemetry/telemetryService.ts';
 import { sidecarStatusChannels, speechChannels } from './common/speechChannels.ts';
 import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
 import { setupCorvenaSidecarIpc } from './corvenaStatusRelay.ts';
+import { modelReporter } from './modelReporter.ts';
 import { onnxWorkerClient } from './onnxWorkerClient.ts';
 import { speechRequests } from './speechRequests.ts';
 
 /** Turns recordings into text on this machine. */
-export function createSpeech(shell: Shell, ipcHandlers: IPCHandlers) {
+export function createSpeech(shell: Shell, ipcHandlers: IPCHandlers, telemetry: TelemetryService) {
   onnxWorkerClient.attach(shell.app);
   const engine = new CorvenaLocalAsrManager(shell.app);
+  engine.on('status', modelReporter(telemetry));
   return {
     channels: { ...speechChannels, ...sidecarStatusChannels },
     requests: { ...speechRequests(engine, shell.dialogs), ...setupCorvenaSidecarIpc(ipcHandlers, engine) },

@@ -56,7 +56,6 @@ export const appRequests = ({
     return outcomeOf(() => shell.opener.openAddress(url));
   },
   showNotice: (title, body) => void shell.notify({ title, body }),
-  trackTelemetryEvent: () => ({ queued: false, reason: 'telemetry-unavailable' }),
 
   getUiLanguage: () => environmentManager.getUiLanguage(),
   saveUiLanguage: (language) => environmentManager.saveUiLanguage(language),

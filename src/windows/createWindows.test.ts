@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import { afterEach, expect, test, vi } from 'vitest';
 import { EnvironmentManager } from '../base/environmentManager.ts';
 import { createFakeShell } from '../shell/fake.ts';
+import { TelemetryService } from '../telemetry/telemetryService.ts';
 import { createWindows } from './createWindows.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -19,7 +20,11 @@ test.each([
     tray.emit('visibility-changed', false);
     return tray;
   };
-  const { start, windowManager } = createWindows(shell, new EnvironmentManager(tmpdir(), {}));
+  const { start, windowManager } = createWindows(
+    shell,
+    new EnvironmentManager(tmpdir(), {}),
+    new TelemetryService(shell, {}),
+  );
   await start();
   await vi.advanceTimersByTimeAsync(5000);
   if (panelComes) shell.trays[0]?.emit('visibility-changed', true);

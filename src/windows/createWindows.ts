@@ -1,6 +1,7 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Shell } from '../shell/contract.ts';
+import type { TelemetryService } from '../telemetry/telemetryService.ts';
 import { followAppEvents } from './appEvents.ts';
 import { windowChannels } from './common/windowChannels.ts';
 import { applyDockIconSetting, setMacDockIcon } from './dockIcon.ts';
@@ -9,9 +10,15 @@ import { WindowManager } from './windowManager.ts';
 import { windowRequests } from './windowRequests.ts';
 
 /** The windows, and what leads back to them. */
-export function createWindows(shell: Shell, settings: EnvironmentManager) {
+export function createWindows(shell: Shell, settings: EnvironmentManager, telemetry: TelemetryService) {
   setMacDockIcon(shell);
   const windowManager = new WindowManager(shell);
+  windowManager.pages.onGone = ({ reason, exitCode }) =>
+    void telemetry.capture('renderer_process_gone', {
+      error_area: 'app_start',
+      reason,
+      exit_code: exitCode,
+    });
   const trayManager = new TrayManager(shell, windowManager);
   windowManager.controlPanel.ensureTrayHandler = () => trayManager.ensureTray();
   followAppEvents(shell, windowManager);

@@ -17,6 +17,8 @@ interface KeptPage {
 
 /** Keeps every window on the application's own page: links go to the browser, a page that died comes back. */
 export class PageKeeper {
+  /** Hears of every page that died. */
+  onGone = (_end: PageEvents['gone'][0]) => {};
   readonly #shell: Shell;
   readonly #env: NodeJS.ProcessEnv;
   #loadErrorShown = false;
@@ -39,6 +41,7 @@ export class PageKeeper {
     let ends = 0;
     page.on('gone', (end) => {
       debugLogger.error(goneMessage, end, 'window');
+      this.onGone(end);
       ends = Date.now() - started < SHORT_LIFE_MS ? ends + 1 : 1;
       if (ends === SHORT_LIVES_TOLD)
         this.#showFailure(name, i18nMain.t('dialog.loadFailure.detail.gone', end));

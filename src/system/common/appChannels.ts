@@ -24,21 +24,12 @@ export interface DebugState {
   logLevel: string;
 }
 
-export interface TelemetryAnswer {
-  queued: boolean;
-  reason?: string;
-  event_id?: string;
-}
-
 /** The application as a whole: its settings, its log, its end. */
 export const appChannels = {
   appQuit: request<() => void>('app-quit'),
   openExternal: request<(url: string) => Outcome>('open-external', 1),
   /** A notification of the desktop, for pages that can't show one of their own. */
   showNotice: notice<(title: string, text: string) => void>('show-notice', 2),
-  trackTelemetryEvent: request<
-    (name: string, properties?: Record<string, unknown>, options?: { onceKey?: string }) => TelemetryAnswer
-  >('telemetry-capture', 3),
 
   getUiLanguage: request<() => UiLanguage>('get-ui-language'),
   /** Only keeps it for the next start. */
