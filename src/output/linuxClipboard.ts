@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { debugLogger } from '../base/debugLogger.ts';
+import { runTool } from '../base/runTool.ts';
 import type { ClipboardContent, Selection, ShellClipboard } from '../shell/contract.ts';
 import type { PasteTools } from './pasteTools.ts';
-import { runTool } from './runTool.ts';
 
 const LIMIT_MS = 1000;
 const TEXT = 'text/plain;charset=utf-8';

@@ -1,10 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
+import { runTool } from '../base/runTool.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
-import { runTool } from './runTool.ts';
 
 const TOOL_LIMIT_MS = 2000;
 /** An X11 application needs a moment to see the new clipboard owner. */

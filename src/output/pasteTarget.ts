@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
+import { askTool } from '../base/runTool.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTools } from './pasteTools.ts';
-import { askTool } from './runTool.ts';
 
 /** The X11 window that has the focus, as far as it is known. */
 export interface XWindow {

@@ -3,7 +3,7 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import { resolveBinaryPath } from '../base/processUtils.ts';
-import { askTool } from './runTool.ts';
+import { askTool } from '../base/runTool.ts';
 
 const CACHE_TTL_MS = 30_000;
 

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { killProcess } from '../base/processUtils.ts';
+import { killProcess } from './processUtils.ts';
 
 export interface ToolOptions {
   limitMs: number;
