@@ -50,6 +50,8 @@ const applicationPackages = `
 const desktopPackages = `
   dbus
   gnome-keyring
+  gnome-settings-daemon-common
+  libglib2.0-bin
   openssl
   pulseaudio
   pulseaudio-utils

@@ -20,7 +20,7 @@ export async function openHotkeys() {
   const settings = new EnvironmentManager(run.folder, {});
   const windowManager = new WindowManager(run.shell);
   const listener = new LinuxKeyManager();
-  const hotkeys = createHotkeys(run.shell, settings, windowManager, process.platform, listener);
+  const hotkeys = createHotkeys(run.shell, settings, windowManager, { listener });
   await windowManager.createMainWindow();
   const sender: Sender = { window: windowManager.mainWindow as ShellWindow, address: '' };
   return {

@@ -40,13 +40,11 @@ async function start(startMode: ActivationMode, hotkey = 'F8', platform: NodeJS.
     },
   };
   const windowManager = new WindowManager(shell);
-  hotkeys = createHotkeys(
-    shell,
-    settings as unknown as EnvironmentManager,
-    windowManager,
+  hotkeys = createHotkeys(shell, settings as unknown as EnvironmentManager, windowManager, {
     platform,
-    keyboard,
-  );
+    env: { XDG_SESSION_TYPE: 'x11' },
+    listener: keyboard,
+  });
   await windowManager.createMainWindow();
   panel = windowManager.mainWindow as FakeWindow;
   settingsWindow = shell.windows.create({ width: 300, height: 300 });

@@ -21,12 +21,15 @@ export function createHotkeys(
   shell: Shell,
   settings: EnvironmentManager,
   windowManager: WindowManager,
-  platform = process.platform,
-  listener: KeyListener = new LinuxKeyManager(platform),
+  {
+    platform = process.platform,
+    env = process.env,
+    listener = new LinuxKeyManager(platform) as KeyListener,
+  } = {},
 ) {
   const { dictationPanel: panel, controlPanel } = windowManager;
   const { mac, power } = shell;
-  const hotkeyManager = new HotkeyManager({ shell, settings, platform });
+  const hotkeyManager = new HotkeyManager({ shell, settings, platform, env });
   const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, power, platform });
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
   const wiring = new KeyListenerWiring(world);
@@ -50,9 +53,7 @@ export function createHotkeys(
     isSeenByWindows: () => isNativeListenerHotkey(hotkeyManager.getCurrentHotkey(), platform),
     /** The first hotkey that works, or null when none could be had. */
     ready,
-    stop() {
-      hotkeyManager.unregisterAll();
-      wiring.stop();
-    },
+    stop: () => wiring.stop(),
+    sidecars: { hotkeys: () => hotkeyManager.unregisterAll() },
   };
 }

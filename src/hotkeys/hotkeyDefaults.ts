@@ -1,3 +1,4 @@
+import { isGnome } from './desktops/gnomeShortcuts.ts';
 import { getMacosDefaultHotkey, readAppleFnUsageType } from './macosFnUsage.ts';
 
 export const DEFAULT_HOTKEY = 'Control+Super';
@@ -30,6 +31,3 @@ export function getEffectiveDefaultHotkey(
   const needsKey = env.XDG_SESSION_TYPE !== 'wayland' || isGnome(env);
   return needsKey ? FALLBACK_HOTKEYS[0] : DEFAULT_HOTKEY;
 }
-
-const isGnome = ({ XDG_CURRENT_DESKTOP = '' }: NodeJS.ProcessEnv) =>
-  /gnome|ubuntu|unity/.test(XDG_CURRENT_DESKTOP.toLowerCase());

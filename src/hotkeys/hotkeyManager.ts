@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
@@ -9,10 +10,15 @@ import {
   type HotkeyUpdateResult,
   hotkeyChannels,
 } from './common/hotkeyChannels.ts';
+import type { DesktopShortcuts } from './desktops/desktopShortcuts.ts';
+import { openDesktopShortcuts } from './desktops/openDesktopShortcuts.ts';
 import { DEFAULT_HOTKEY, FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './hotkeyDefaults.ts';
 import { HotkeySlots } from './hotkeySlots.ts';
 import { inTurn } from './inTurn.ts';
 import { isFnUsageAvailable, readAppleFnUsageType } from './macosFnUsage.ts';
+
+/** What a desktop needs to give its keys back. */
+const LONGEST_FAREWELL_MS = 1000;
 
 interface World {
   shell: Pick<Shell, 'shortcuts' | 'windows'>;
@@ -30,6 +36,7 @@ export class HotkeyManager extends EventEmitter<{
   /** The dictation hotkey that works from now on; null while none does. */
   'hotkey-changed': [hotkey: string | null];
 }> {
+  readonly #shortcuts: Shell['shortcuts'];
   readonly #windows: Shell['windows'];
   readonly #settings: World['settings'];
   readonly #platform: NodeJS.Platform;
@@ -47,6 +54,7 @@ export class HotkeyManager extends EventEmitter<{
     readFnUsage = readAppleFnUsageType,
   }: World) {
     super();
+    this.#shortcuts = shell.shortcuts;
     this.#windows = shell.windows;
     this.#settings = settings;
     this.#platform = platform;
@@ -77,7 +85,8 @@ export class HotkeyManager extends EventEmitter<{
     this.#panel = panel;
     return this.#inTurn(async () => {
       try {
-        await this.#loadSavedHotkeyOrDefault(panel, callback);
+        const isServed = await this.#registerWithDesktop(panel, callback);
+        if (!isServed) await this.#loadSavedHotkeyOrDefault(panel, callback);
       } catch (error) {
         debugLogger.error('Failed to initialize hotkey', { error }, 'hotkey');
       }
@@ -88,16 +97,22 @@ export class HotkeyManager extends EventEmitter<{
   /** The user chose another hotkey. After a refusal the old one goes on working, and stays saved. */
   updateHotkey(hotkey: string, callback: () => void): Promise<HotkeyUpdateResult> {
     return this.#inTurn(async () => {
+      const { desktop } = this.#slots;
       const result = await this.#slots.setupShortcuts('dictation', hotkey, callback);
       if (!result.success) {
-        const { error: message, reason, suggestions } = result;
+        const { error, reason, suggestions } = result;
+        const isOddKey = desktop && desktop.name !== 'KDE' && reason === 'registration_failed';
+        const message = isOddKey
+          ? `Failed to update ${desktop.name} hotkey to "${hotkey}". Check the format is valid.`
+          : error;
         if (reason === 'slot_conflict') return { success: false, message, reason };
         return { success: false, message, ...(suggestions && { suggestions }) };
       }
       this.#announceChange();
       this.#settings.saveDictationKey(hotkey);
       sendEvent(this.#panel, hotkeyChannels.onSettingUpdated, { key: 'dictationKey', value: hotkey });
-      return { success: true, message: `Hotkey updated to: ${hotkey}` };
+      const way = desktop ? ` (via ${desktop.label})` : '';
+      return { success: true, message: `Hotkey updated to: ${hotkey}${way}` };
     });
   }
 
@@ -110,8 +125,8 @@ export class HotkeyManager extends EventEmitter<{
 
   /** Leaves all keys to others while a page catches a new hotkey. */
   suspend(): Promise<void> {
-    return this.#inTurn(() => {
-      this.#slots.suspend();
+    return this.#inTurn(async () => {
+      await this.#slots.suspend();
       this.emit('hotkey-changed', null);
     });
   }
@@ -128,17 +143,51 @@ export class HotkeyManager extends EventEmitter<{
     return this.#inTurn(() => this.#slots.hold('dictation', isWanted));
   }
 
-  /** At the end of the application; waits for nothing. */
-  unregisterAll(): void {
-    this.#slots.unregisterAll();
+  /** At the end of the application, which can't wait for long. */
+  async unregisterAll(): Promise<void> {
+    this.#shortcuts.unregisterAll();
+    const left = this.#inTurn(() => this.#slots.leaveDesktop());
+    await Promise.race([left, pause(LONGEST_FAREWELL_MS, undefined, { ref: false })]);
+  }
+
+  /** Which desktop holds the hotkeys itself. */
+  get desktop(): DesktopShortcuts['name'] | undefined {
+    return this.#slots.desktop?.name;
+  }
+
+  /** Answers false where the desktop holds no hotkeys itself, or none that we have for it. */
+  async #registerWithDesktop(panel: ShellWindow, callback: () => void): Promise<boolean> {
+    if (this.#platform !== 'linux') return false;
+    this.#slots.desktop ??= await openDesktopShortcuts(this.#env);
+    const { desktop } = this.#slots;
+    if (!desktop) return false;
+
+    const saved =
+      (await this.#readHotkeyOfPage(panel)) || this.#settings.getDictationKey().trim() || DEFAULT_HOTKEY;
+    const result = await this.#slots.setupShortcuts('dictation', saved, callback);
+    if (result.success) {
+      this.#notifyActiveHotkey(saved);
+      return true;
+    }
+    // Its service may have failed, and then does so for every key.
+    const knowsKey = desktop.name !== 'KDE' || result.reason !== 'registration_failed';
+    if (knowsKey && (await this.#tryFallbacks(saved, callback))) return true;
+    if (knowsKey && desktop.name === 'KDE') {
+      this.#slots.setHotkey('dictation', saved);
+      this.#notifyHotkeyFailure(saved, result);
+      return true;
+    }
+    await this.#slots.leaveDesktop();
+    return false;
   }
 
   async #loadSavedHotkeyOrDefault(panel: ShellWindow, callback: () => void): Promise<void> {
     const setUp = (hotkey: string) => this.#slots.setupShortcuts('dictation', hotkey, callback);
 
     const ownKey = this.#settings.getDictationKey().trim();
-    const saved = ownKey || (await this.#adoptHotkeyOfPage(panel));
+    const saved = ownKey || (await this.#readHotkeyOfPage(panel));
     if (saved) {
+      if (!ownKey) this.#settings.saveDictationKey(saved);
       const result = await setUp(saved);
       if (result.success) return ownKey ? undefined : this.#notifyActiveHotkey(saved);
       this.#notifyHotkeyFailure(saved, result);
@@ -151,26 +200,29 @@ export class HotkeyManager extends EventEmitter<{
       return;
     }
 
+    if (await this.#tryFallbacks(preferred, callback)) return;
+    this.#notifyHotkeyFailure(preferred, result);
+  }
+
+  async #tryFallbacks(original: string, callback: () => void): Promise<boolean> {
     for (const fallback of FALLBACK_HOTKEYS) {
-      if (!(await setUp(fallback)).success) continue;
+      if (!(await this.#slots.setupShortcuts('dictation', fallback, callback)).success) continue;
       // Only here: the windows' own storage keeps the hotkey that the user chose.
       this.#settings.saveDictationKey(fallback);
       this.#notifyActiveHotkey(fallback);
       for (const window of this.#windows.all()) {
-        sendEvent(window, hotkeyChannels.onHotkeyFallbackUsed, { original: preferred, fallback });
+        sendEvent(window, hotkeyChannels.onHotkeyFallbackUsed, { original, fallback });
       }
-      return;
+      return true;
     }
-    this.#notifyHotkeyFailure(preferred, result);
+    return false;
   }
 
-  /** The windows keep the hotkey too; a settings file that has none gets it from there. */
-  async #adoptHotkeyOfPage(panel: ShellWindow): Promise<string> {
+  /** The windows keep the hotkey too. */
+  async #readHotkeyOfPage(panel: ShellWindow): Promise<string> {
     try {
       const hotkey = await panel.page.run('localStorage.getItem("dictationKey")');
-      if (typeof hotkey !== 'string' || !hotkey.trim()) return '';
-      this.#settings.saveDictationKey(hotkey);
-      return hotkey;
+      return typeof hotkey === 'string' && hotkey.trim() ? hotkey : '';
     } catch (error) {
       debugLogger.warn("The page's hotkey can't be read", { error }, 'hotkey');
       return '';

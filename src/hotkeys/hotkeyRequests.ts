@@ -47,13 +47,16 @@ export function hotkeyRequests({
     },
     setHotkeyListeningMode: (enabled, newHotkey, { window }) =>
       capture.setListeningMode(enabled, newHotkey ?? null, window),
-    getHotkeyModeInfo: () => ({
-      isUsingGnome: false,
-      isUsingHyprland: false,
-      isUsingKDE: false,
-      isUsingNativeShortcut: false,
-      supportsPushToTalk: platform !== 'linux' || listener.isAvailable(),
-    }),
+    getHotkeyModeInfo() {
+      const { desktop } = hotkeyManager;
+      return {
+        isUsingGnome: desktop === 'GNOME',
+        isUsingHyprland: desktop === 'Hyprland',
+        isUsingKDE: desktop === 'KDE',
+        isUsingNativeShortcut: desktop !== undefined,
+        supportsPushToTalk: platform !== 'linux' || listener.isAvailable(),
+      };
+    },
     getActiveDictationKey: () => hotkeyManager.getCurrentHotkey(),
     isHeldToDictate: () => commands.pushToTalk.isRecording,
     getHotkeyStatus: () => wiring.status,

@@ -2,6 +2,7 @@ import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { ShellShortcuts } from '../shell/contract.ts';
 import type { HotkeyRefusal, HotkeyRegistrationResult } from './common/hotkeyChannels.ts';
+import type { DesktopShortcuts, KeybindingAnswer } from './desktops/desktopShortcuts.ts';
 import { getSuggestions } from './hotkeyDefaults.ts';
 import {
   hasFnOrGlobeToken,
@@ -13,7 +14,7 @@ import {
 interface HotkeySlot {
   /** As it was asked for; null in an empty slot. */
   hotkey: string | null;
-  /** What the desktop registered for it; null when a key listener hears it. */
+  /** What the shell registered for it; null when a key listener hears it, or the desktop itself holds it. */
   accelerator: string | null;
   callback?: () => void;
 }
@@ -23,6 +24,8 @@ interface HotkeySlot {
  * begins.
  */
 export class HotkeySlots {
+  /** Set where the desktop itself holds some of them. */
+  desktop: DesktopShortcuts | undefined;
   readonly #shortcuts: ShellShortcuts;
   readonly #platform: NodeJS.Platform;
   readonly #slots = new Map<string, HotkeySlot>();
@@ -49,9 +52,9 @@ export class HotkeySlots {
     }
     const slot = this.#slots.get(name) ?? { hotkey: null, accelerator: null };
     this.#slots.set(name, slot);
-    const accelerator = isNativeListenerHotkey(hotkey, this.#platform)
-      ? null
-      : normalizeToAccelerator(hotkey, this.#platform);
+    const desktop = this.#desktopOf(name);
+    const isAccelerator = !desktop && !isNativeListenerHotkey(hotkey, this.#platform);
+    const accelerator = isAccelerator ? normalizeToAccelerator(hotkey, this.#platform) : null;
     if (accelerator && hotkey === slot.hotkey && this.#shortcuts.isRegistered(accelerator)) {
       return { success: true, hotkey };
     }
@@ -63,6 +66,10 @@ export class HotkeySlots {
     }
     if (!isMac && isMouseButtonHotkey(hotkey)) return refuse(i18nMain.t('hotkey.errors.mouseButtonOnlyMac'));
 
+    if (desktop) {
+      const answer = await desktop.registerKeybinding(hotkey, name, callback);
+      if (answer !== true) return refuseOfDesktop(answer, hotkey);
+    }
     if (slot.accelerator) this.#shortcuts.unregister(slot.accelerator);
     const refusal = accelerator && (await this.#register(accelerator, callback));
     if (refusal) {
@@ -75,25 +82,39 @@ export class HotkeySlots {
   }
 
   /** What the slot had is gone even after a refusal, unless no machine like this one has such a key. */
-  registerSlot(name: string, hotkey: string, callback: () => void): Promise<HotkeyRegistrationResult> {
-    if (this.#platform === 'darwin' || !hasFnOrGlobeToken(hotkey)) this.unregisterSlot(name);
+  async registerSlot(name: string, hotkey: string, callback: () => void): Promise<HotkeyRegistrationResult> {
+    if (this.#platform === 'darwin' || !hasFnOrGlobeToken(hotkey)) await this.unregisterSlot(name);
     return this.setupShortcuts(name, hotkey, callback);
   }
 
-  unregisterSlot(name: string): void {
+  async unregisterSlot(name: string): Promise<void> {
     const slot = this.#slots.get(name);
-    if (slot?.accelerator) this.#shortcuts.unregister(slot.accelerator);
-    if (slot) Object.assign(slot, { hotkey: null, accelerator: null });
+    if (!slot) return;
+    if (slot.accelerator) this.#shortcuts.unregister(slot.accelerator);
+    Object.assign(slot, { hotkey: null, accelerator: null });
+    const desktop = this.#desktopOf(name);
+    if (desktop?.registeredSlots.has(name)) await desktop.unregisterKeybinding(name);
   }
 
-  unregisterAll(): void {
-    for (const name of this.#slots.keys()) this.unregisterSlot(name);
-    this.#shortcuts.unregisterAll();
+  /** Gives up the desktop's own way: it holds none of the hotkeys that it was asked for. */
+  async leaveDesktop(): Promise<void> {
+    await this.desktop?.close();
+    this.desktop = undefined;
+  }
+
+  /** For a hotkey that nobody holds, so that people see which one failed. */
+  setHotkey(name: string, hotkey: string): void {
+    Object.assign(this.#slots.get(name) ?? {}, { hotkey });
   }
 
   /** Whether the desktop holds the slot's key; the slot remembers it. */
   async hold(name: string, isWanted: boolean): Promise<void> {
-    const { accelerator, callback } = this.#slots.get(name) ?? {};
+    const { hotkey, accelerator, callback } = this.#slots.get(name) ?? {};
+    const desktop = this.#desktopOf(name);
+    if (desktop && hotkey && callback && isWanted !== desktop.registeredSlots.has(name)) {
+      if (isWanted) await desktop.registerKeybinding(hotkey, name, callback);
+      else await desktop.unregisterKeybinding(name);
+    }
     if (!accelerator || !callback || isWanted === this.#shortcuts.isRegistered(accelerator)) return;
     if (!isWanted) this.#shortcuts.unregister(accelerator);
     else if (await this.#register(accelerator, callback))
@@ -101,10 +122,12 @@ export class HotkeySlots {
   }
 
   /** Leaves the keys to others for a while; the slots remember theirs. */
-  suspend(): void {
+  async suspend(): Promise<void> {
     for (const { accelerator } of this.#slots.values()) {
       if (accelerator) this.#shortcuts.unregister(accelerator);
     }
+    if (!this.desktop?.yieldsToCapture) return;
+    for (const name of [...this.desktop.registeredSlots]) await this.desktop.unregisterKeybinding(name);
   }
 
   /** Takes back all but the cancel key: what it was to cancel is over. */
@@ -119,6 +142,10 @@ export class HotkeySlots {
         debugLogger.warn('Hotkey not registered again', { name, hotkey, error: result.error }, 'hotkey');
       }
     }
+  }
+
+  #desktopOf(slot: string): DesktopShortcuts | undefined {
+    return this.desktop?.serves(slot) ? this.desktop : undefined;
   }
 
   /** Answers why it failed, if it did. */
@@ -163,3 +190,9 @@ const refuse = (error: string, details: Omit<HotkeyRefusal, 'success' | 'error'>
   error,
   ...details,
 });
+
+function refuseOfDesktop(answer: Exclude<KeybindingAnswer, true>, hotkey: string): HotkeyRefusal {
+  const reasons = { conflict: 'already_registered', 'modifier-only': 'os_reserved' } as const;
+  const reason = answer ? reasons[answer] : 'registration_failed';
+  return refuse(i18nMain.t(FAILURE_TEXTS[reason], { hotkey }), { reason });
+}

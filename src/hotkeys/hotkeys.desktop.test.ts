@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { output } from '../../test/desktop/programs.ts';
 import { openHotkeys } from '../../test/hotkeys.ts';
 import { resolveBinaryPath } from '../base/processUtils.ts';
-import { offerShortcuts, shortcutCommand } from './offerShortcuts.ts';
+import { offerShortcuts, shortcutCommand } from './desktops/offerShortcuts.ts';
 
 let run: Awaited<ReturnType<typeof openHotkeys>>;
 beforeAll(async () => {

@@ -1,5 +1,5 @@
 import type { MessageBus, MethodDescriptor } from 'dbus-native';
-import { debugLogger } from '../base/debugLogger.ts';
+import { debugLogger } from '../../base/debugLogger.ts';
 
 const NAME = 'com.halvora.App';
 const PATH = '/com/halvora/App';
