@@ -25,7 +25,6 @@ import {
   sayWhyItEnds,
   setupProductionPath,
 } from './startupSteps.ts';
-import { trustSystemCertificates } from './trustSystemCertificates.ts';
 
 /** From the lock to the running application. What a window needs fails the start, with a message. */
 export async function boot(shell: Shell, connected: Promise<void>): Promise<void> {
@@ -34,7 +33,6 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
   holdQuit(shell, rooms, sidecarRegistry);
   shell.app.once('desktop-lost', (lastWords) => sayWhyItEnds(shell, lastWords));
   try {
-    trustSystemCertificates();
     await connected;
     offerSystemAudio(shell);
     const settings = openSettings(shell);

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import http, { type ClientRequest, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
-import https from 'node:https';
+import type { ClientRequest, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { webClient } from './webClient.ts';
 
 const MOST_REDIRECTS = 20;
 const ANSWER_TIMEOUT_MS = 120_000;
@@ -16,7 +16,7 @@ export async function httpGet(
 ): Promise<IncomingMessage> {
   let url = new URL(address);
   for (let redirects = 0; ; redirects++) {
-    const { get } = url.protocol === 'https:' ? https : http;
+    const { get } = await webClient(url);
     const request = get(url, { headers: { 'accept-encoding': 'identity', ...headers }, signal });
     request.setTimeout(ANSWER_TIMEOUT_MS, () =>
       request.destroy(Object.assign(new Error('The server does not answer'), { code: 'ETIMEDOUT' })),

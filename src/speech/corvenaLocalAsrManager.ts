@@ -191,7 +191,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
 
   async #startServer(): Promise<void> {
     this.#port = await findAvailablePort(PORT_RANGE_START, PORT_RANGE_END);
-    const server = createHttpBridge({
+    const server = await createHttpBridge({
       getStatus: () => this.getStatus(),
       recognise: (audio) => this.#recognise(audio),
     });

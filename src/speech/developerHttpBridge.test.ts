@@ -16,7 +16,7 @@ let server: Server;
 let port: number;
 
 beforeEach(async () => {
-  server = createHttpBridge(engine, 1000);
+  server = await createHttpBridge(engine, 1000);
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   port = (server.address() as AddressInfo).port;

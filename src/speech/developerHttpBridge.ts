@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { isLoopbackHost } from '../base/common/hostPolicy.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
@@ -111,7 +111,8 @@ const isForThisMachine = ({ headers }: IncomingMessage): boolean =>
   isLoopbackHost(URL.parse(`http://${headers.host}`)?.hostname ?? '');
 
 /** The speech engine over loop-back HTTP, for developers' tools: the routes of a remote endpoint, and `/health`. */
-export function createHttpBridge(engine: Engine, maxBytes = MAX_REQUEST_BYTES): Server {
+export async function createHttpBridge(engine: Engine, maxBytes = MAX_REQUEST_BYTES): Promise<Server> {
+  const { createServer } = await import('node:http'); // nearly nobody needs it, and it is heavy
   const memory = { freeBytes: maxBytes };
   return createServer(async (request, response) => {
     const isAllowed = applyLoopbackCors(request, response);

@@ -1,7 +1,6 @@
-import http from 'node:http';
-import https from 'node:https';
 import { text } from 'node:stream/consumers';
 import { answerTo } from '../base/httpGet.ts';
+import { webClient } from '../base/webClient.ts';
 import {
   assertSecureEndpoint,
   CORVENA_TRANSCRIPTION_MODEL,
@@ -53,7 +52,8 @@ export async function postMultipart(
 ): Promise<{ statusCode: number; data: unknown }> {
   const url = new URL(address);
   const headers = { 'Content-Type': `multipart/form-data; boundary=${boundary}` };
-  const request = (url.protocol === 'https:' ? https : http).request(url, { method: 'POST', headers });
+  const { request: open } = await webClient(url);
+  const request = open(url, { method: 'POST', headers });
   request.end(body);
   const response = await answerTo(request);
 
