@@ -103,7 +103,9 @@ function waitForTurn() {
  */
 export function becomeNode(args) {
   process.chdir(root);
-  process.execve?.(inProject('node_modules/.bin/node'), ['node', ...args], process.env);
+  // Without it Node would compile TypeScript at every start, and keep the compiler.
+  const env = { ...process.env, NODE_COMPILE_CACHE: inProject('dist/compile-cache') };
+  process.execve?.(inProject('node_modules/.bin/node'), ['node', ...args], env);
 }
 
 /** Runs a command of the project beside this process; fulfilled with its exit code. */

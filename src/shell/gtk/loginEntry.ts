@@ -7,7 +7,9 @@ export const HIDDEN = '--hidden';
 
 /** What starts the application anew; what it was told for this one run is left out. */
 export function startCommand({ env, argv }: Pick<NodeJS.Process, 'env' | 'argv'> = process): string[] {
-  return env.VORLEN_PACKAGED ? [env.VORLEN_PACKAGED] : argv.slice(0, 2);
+  if (env.VORLEN_PACKAGED) return [env.VORLEN_PACKAGED];
+  const cache = env.NODE_COMPILE_CACHE;
+  return [...(cache ? ['env', `NODE_COMPILE_CACHE=${cache}`] : []), ...argv.slice(0, 2)];
 }
 
 /** The desktop starts every entry in the user's autostart folder at login. */
