@@ -73,7 +73,6 @@ export default async function dictation() {
   const spent = processorTimeOf(family);
   await pause(IDLE_MS);
   const idle = processorTimeOf(family) - spent;
-  const memoryIdle = memoryOf(family);
   await quitVorlen(desktop);
 
   const waits = await measureLongDictations(LONG_SECONDS);
@@ -102,7 +101,6 @@ export default async function dictation() {
       note: 'with a recogniser as slow as the full model, 0.7 s for 25 s',
     })),
     { name: 'memory of all processes while dictating', value: memoryDictating, unit: 'MB' },
-    { name: 'memory of all processes at rest', value: memoryIdle, unit: 'MB' },
     { name: 'processor time of an idle minute', value: (idle / IDLE_MS) * 100, unit: '% of a core' },
   ];
 }

@@ -5,12 +5,11 @@ import { setTimeout } from 'node:timers/promises';
 import { type Desktop, startDesktop } from '../test/desktop/desktop.ts';
 import { openTestShell } from '../test/shell.ts';
 import { median } from './tools/median.ts';
-import { familyOf, memoryOf } from './tools/processes.ts';
 
 const RUNS = 7;
 const CENTER = [800, 500] as const;
 
-/** How soon the application is there, how fast its pages reach the main process, and what it weighs. */
+/** How soon the application is there, and how fast its pages reach the main process. */
 export default async function shell() {
   await using desktop = await startDesktop();
   const starts = await repeat(async () => {
@@ -18,10 +17,6 @@ export default async function shell() {
     await end(application);
     return time;
   });
-  const [application] = await startApplication(desktop);
-  await setTimeout(10_000);
-  const memory = memoryOf(familyOf(application.pid as number));
-  await end(application);
 
   const stage = await openTestShell({ 'index.html': '<!doctype html><title>Page</title>' });
   const { page } = stage.shell.windows.create({ width: 300, height: 200 });
@@ -43,7 +38,6 @@ export default async function shell() {
     { name: 'start to the first page drawn', value: starts, unit: 'ms' },
     { name: 'one request from a page and back', value: small, unit: 'ms' },
     { name: '10 MB from a page and back', value: large, unit: 'ms' },
-    { name: 'memory of all processes at rest', value: memory, unit: 'MB' },
   ];
 }
 

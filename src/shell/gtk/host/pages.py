@@ -30,6 +30,7 @@ NO_FRAMES = "frame-src 'none'; object-src 'none'"
 # The application opens two windows at once when it starts. To start a page's process takes far longer than to load
 # the page, so theirs are started first of all.
 _spare_pages = {}
+START_MS = 20_000
 
 _folder = None
 _context = None
@@ -44,6 +45,8 @@ def configure(folder, profile, disk_is_full, developer):
     _folder = os.path.realpath(folder)
     # Without a graphics card the processor draws, and more threads spend their time waiting for each other.
     os.environ.setdefault('LP_NUM_THREADS', '2')
+    # To paint small windows a graphics card takes more memory than it saves time.
+    os.environ.setdefault('WEBKIT_SKIA_ENABLE_CPU_RENDERING', '1')
     if disk_is_full:
         _draw_without_cache()
     storage = WebKit2.WebsiteDataManager(
@@ -61,6 +64,13 @@ def configure(folder, profile, disk_is_full, developer):
     for is_flat in (False, True):
         _settings[is_flat] = _make_settings(developer, is_flat)
         _spare_pages[is_flat] = Page(is_flat)
+    after(START_MS, _end_spare_pages)
+
+
+def _end_spare_pages():
+    """A start at login opens one window only."""
+    while _spare_pages:
+        _spare_pages.popitem()[1].destroy()
 
 
 def _draw_without_cache():

@@ -1,0 +1,75 @@
+import { mkdtempDisposableSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Desktop, startDesktop } from '../test/desktop/desktop.ts';
+import { processesOf } from '../test/shell.ts';
+import { quitVorlen, startVorlen } from '../test/vorlen.ts';
+import { familyOf, memoryOf } from './tools/processes.ts';
+
+/** A control panel that was closed gives up its page after a minute. */
+const REST_MS = 70_000;
+
+const model = join(import.meta.dirname, '../resources/corvena-model/v3_e2e_rnnt_');
+const ONNX_RUNTIME = `
+  import { InferenceSession } from '${import.meta.resolve('onnxruntime-node')}';
+  for (const part of ['encoder', 'decoder', 'joint'])
+    globalThis[part] = await InferenceSession.create('${model}' + part + '.onnx', { enableCpuMemArena: false });
+  setInterval(() => {}, 1e6);`;
+
+type Part = 'npm' | 'main process' | 'desktop host and dictation page' | 'recogniser';
+
+/** What the application weighs while it waits for its key, beside the same parts with nothing of ours in them. */
+export default async function memory() {
+  await using desktop = await startDesktop();
+  desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });
+  await startVorlen(desktop); // once, so that it and the drawing library have compiled what they keep
+  await quitVorlen(desktop);
+  const npm = await startVorlen(desktop);
+  await desktop.keys.tap('alt+F4');
+  await pause(REST_MS);
+  const weigh = (text: string) => memoryOf(processesOf(desktop, text).flatMap(familyOf));
+  const all = memoryOf(familyOf(npm.pid as number));
+  const ours: Record<Part, number> = {
+    npm: memoryOf([npm.pid as number]),
+    'main process': memoryOf(processesOf(desktop, 'src/app/main.ts')),
+    'desktop host and dictation page': weigh('\0-m\0host\0'),
+    recogniser: weigh('halvora-onnx'),
+  };
+  await quitVorlen(desktop);
+
+  const bare = await weighBareParts(desktop);
+  const floor = Object.values(bare).reduce((sum, size) => sum + size);
+  const figure = (name: string, value: number, unit = 'MB', note?: string) => ({
+    name: `memory at rest: ${name}`,
+    value,
+    unit,
+    note,
+  });
+  return [
+    ...(Object.keys(ours) as Part[]).map((part) =>
+      figure(part, ours[part], 'MB', `bare: ${Math.round(bare[part])}`),
+    ),
+    figure('all processes', all),
+    figure('floor: the same parts, bare', floor),
+    figure('above the floor', 100 * (all / floor - 1), '%'),
+  ];
+}
+
+/** All at once, because they share as much as the application's do. */
+async function weighBareParts(desktop: Desktop): Promise<Record<Part, number>> {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'vorlen-bare-'));
+  const start = `exec node -e 'setInterval(() => {}, 1e6)'`;
+  writeFileSync(join(folder.path, 'package.json'), JSON.stringify({ scripts: { start } }));
+  const npm = desktop.start('npm', ['start', '--silent'], { cwd: folder.path });
+  const recogniser = desktop.start(process.execPath, ['--input-type=module', '-e', ONNX_RUNTIME]);
+  const page = desktop.start('/usr/bin/python3', ['-Es', join(import.meta.dirname, 'tools/emptyPage.py')]);
+  await pause(10_000);
+  const [npmItself = 0, ...node] = familyOf(npm.pid as number);
+  return {
+    npm: memoryOf([npmItself]),
+    'main process': memoryOf(node),
+    'desktop host and dictation page': memoryOf(familyOf(page.pid as number)),
+    recogniser: memoryOf(familyOf(recogniser.pid as number)),
+  };
+}
