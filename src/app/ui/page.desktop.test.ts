@@ -3,12 +3,14 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { bridgeTable } from '../../../test/bridge.ts';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
 import { pageScript } from '../../bridge/pageScript.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
+import { hotkeyChannels } from '../../hotkeys/common/hotkeyChannels.ts';
 import type { ShellWindow } from '../../shell/contract.ts';
 import { createGtkShell, type GtkShell } from '../../shell/gtk/gtkShell.ts';
 import type { CorvenaSidecarStatus } from '../../speech/common/corvenaSidecarStatus.ts';
@@ -38,9 +40,13 @@ beforeAll(async () => {
   shell.channels.setPageScript(pageScript(bridgeTable));
   shell.channels.serve(({ channel, args }) => {
     asked.push([channel, ...args]);
-    return channel === sidecarStatusChannels.getCorvenaSidecarStatus.channel ? engine : undefined;
+    if (channel === sidecarStatusChannels.getCorvenaSidecarStatus.channel) return engine;
+    return channel === hotkeyChannels.updateHotkey.channel ? { success: true } : undefined;
   });
   await shell.app.start();
+  const window = await open();
+  await window.page.run("localStorage.setItem('quastelOnboardingCompleted', 'true')");
+  window.destroy();
 });
 
 beforeEach(() => {
@@ -69,7 +75,6 @@ const stored = (window: ShellWindow, key: string) => window.page.run(`localStora
 
 test('two windows of the one page show their own views and agree on the settings', async () => {
   const overlay = await open();
-  await overlay.page.run("localStorage.setItem('quastelOnboardingCompleted', 'true')");
   const controlPanel = await open({ panel: 'true' });
   const text = () => controlPanel.page.run('document.body.innerText');
   await expect.poll(text).toContain('32%');
@@ -99,6 +104,28 @@ test('the control panel asks for more room when its user enlarges what it shows'
   const widths = () => asked.map(([, , width]) => Number(width));
   // A fifth more than 500; pixels are rounded on the way.
   await expect.poll(() => widths().find((width) => width > 500)).toBeCloseTo(600, -1);
+});
+
+test.each([
+  ['Control_L', 'Super_L', 'Control+Super'],
+  ['Shift_L', 'Alt_L', 'Alt+Shift'],
+])('%s and %s, held in the settings, are the new hotkey %s', async (first, second, hotkey) => {
+  engine = { ...loading, healthStatus: 'ok' };
+  const window = await open({ panel: 'true' });
+  window.focus();
+  await expect.poll(() => window.page.run('document.hasFocus()')).toBe(true);
+  const text = () => window.page.run('document.body.innerText');
+  await expect.poll(text).toContain('Хоткей');
+  const { keys } = desktop;
+  await keys.tap('Tab');
+  await keys.tap('Return');
+  await expect.poll(text).toContain('Нажмите клавиши');
+  await keys.down(first);
+  await keys.down(second);
+  await pause(250);
+  await keys.up(second);
+  await keys.up(first);
+  await expect.poll(() => asked).toContainEqual(['set-hotkey-listening-mode', false, hotkey]);
 });
 
 test('a page reaches a transcription server of the own network, which knows nothing of browsers', async () => {
