@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -24,10 +25,11 @@ test.each([
   ['the first time', '', ''],
   ['again', 'UI_LANGUAGE=ru\n', 'de'],
 ])(
-  'started %s, the application has both windows, answers every request, and quits clean',
+  'started %s, the application has both windows, answers every request, and quits clean without a word to anybody',
   async (_, file, language) => {
     writeFileSync(join(userData, '.env'), file);
     vi.stubEnv('UI_LANGUAGE', language);
+    const connect = vi.spyOn(Socket.prototype, 'connect');
     const register = vi.spyOn(IPCHandlers.prototype, 'register');
     await boot(shell, shell.app.start());
 
@@ -47,6 +49,7 @@ test.each([
 
     shell.app.quit();
     await vi.waitUntil(() => shell.app.exitCode === 0, 10_000);
+    expect(connect).not.toHaveBeenCalled();
   },
 );
 

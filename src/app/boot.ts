@@ -1,6 +1,8 @@
 import { debugLogger } from '../base/debugLogger.ts';
-import { EnvironmentManager } from '../base/environmentManager.ts';
+import { EnvironmentManager, SECRET_KEYS } from '../base/environmentManager.ts';
 import { changeLanguage, i18nMain } from '../base/i18nMain.ts';
+import { SecretCrypto } from '../base/secretCrypto.ts';
+import { SecretSettings } from '../base/secretSettings.ts';
 import { SidecarPidFile } from '../base/sidecarPidFile.ts';
 import { reapStaleSidecars } from '../base/sidecarReaper.ts';
 import { SidecarRegistry } from '../base/sidecarRegistry.ts';
@@ -37,6 +39,7 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
     offerSystemAudio(shell);
     const settings = openSettings(shell);
     const { hotkeys } = createRooms(shell, settings, rooms, sidecarRegistry);
+    await settings.init();
     logStartupState(shell);
     void ensureAutoStartEnabledByDefault(shell.app);
     for (const room of rooms) await room.start?.();
@@ -53,7 +56,8 @@ function openSettings(shell: Shell): EnvironmentManager {
   reapStaleSidecars(new SidecarPidFile(userData));
   setupProductionPath();
   debugLogger.ensureFileLogging();
-  const settings = new EnvironmentManager(userData);
+  const secrets = new SecretSettings(SECRET_KEYS, userData, new SecretCrypto(shell.secrets, userData));
+  const settings = new EnvironmentManager(userData, process.env, secrets);
   process.env.UI_LANGUAGE ||= 'ru'; // the windows', which would tell it only later
   process.env.UI_LANGUAGE = changeLanguage(settings.getUiLanguage());
   debugLogger.refreshLogLevel();

@@ -4,6 +4,7 @@ import { debugLogger } from './debugLogger.ts';
 import { formatEnvFile, loadEnvFile, replaceFile } from './envFile.ts';
 import { appFolder, resourcesFolder } from './folders.ts';
 import { normalizeUiLanguage } from './i18nMain.ts';
+import type { SecretSettings } from './secretSettings.ts';
 
 /** What the settings file holds, in its order. */
 export const PERSISTED_KEYS = [
@@ -33,6 +34,9 @@ export const PERSISTED_KEYS = [
 ] as const;
 export type PersistedKey = (typeof PERSISTED_KEYS)[number];
 
+/** Those of them that are encrypted, in files of their own. There are none so far. */
+export const SECRET_KEYS: readonly PersistedKey[] = [];
+
 export type ActivationMode = 'push' | 'tap';
 
 interface Saved {
@@ -47,11 +51,19 @@ interface Saved {
 export class EnvironmentManager {
   readonly #file: string;
   readonly #env: NodeJS.ProcessEnv;
+  readonly #secrets: SecretSettings | undefined;
 
-  constructor(userDataFolder: string, env = process.env) {
+  constructor(userDataFolder: string, env = process.env, secrets?: SecretSettings) {
     this.#file = join(userDataFolder, '.env');
     this.#env = env;
+    this.#secrets = secrets;
     this.loadEnvironmentVariables();
+  }
+
+  /** Secrets come later than the rest, since the keyring has to be asked. */
+  async init(): Promise<void> {
+    if (await this.#secrets?.takeOver()) this.#tryToWriteFile();
+    await this.#secrets?.load();
   }
 
   /** The user's settings file wins over the environment, and that over the files of the installation. */
@@ -145,22 +157,28 @@ export class EnvironmentManager {
   #set(key: PersistedKey, value: string): Saved {
     if (value) this.#env[key] = value;
     else delete this.#env[key];
+    if (this.#secrets?.keeps(key)) void this.#secrets.save(key);
     return { success: true };
   }
 
   /** The setting holds for this run even where the file can't be written. */
   #save(key: PersistedKey, value: string): Saved {
     const saved = this.#set(key, value);
-    try {
-      this.#writeFile();
-    } catch (error) {
-      debugLogger.warn('Settings file could not be written', { key, error }, 'environment');
-    }
+    this.#tryToWriteFile();
     return saved;
   }
 
+  #tryToWriteFile(): void {
+    try {
+      this.#writeFile();
+    } catch (error) {
+      debugLogger.warn('Settings file could not be written', { error }, 'environment');
+    }
+  }
+
   #writeFile(): void {
-    const settings = Object.fromEntries(PERSISTED_KEYS.map((key) => [key, this.#env[key]]));
+    const inPlain = PERSISTED_KEYS.filter((key) => !this.#secrets?.keeps(key));
+    const settings = Object.fromEntries(inPlain.map((key) => [key, this.#env[key]]));
     replaceFile(this.#file, formatEnvFile('Vorlen Environment Variables', settings));
   }
 }

@@ -70,7 +70,8 @@ export class TelemetryService {
       tallyra?.record(name, clean);
       if (onceKey) installation.noteCounted(onceKey);
     } catch (error) {
-      debugLogger.warn('Telemetry event lost', { name, error }, 'telemetry');
+      const { message } = error as Error;
+      debugLogger.warn('Telemetry event lost', { name, error: message }, 'telemetry');
       return refused('telemetry-error');
     }
     if (queue.length >= BATCH_SIZE) setImmediate(() => queue.flush());

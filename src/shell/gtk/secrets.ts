@@ -1,10 +1,9 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
+import { seal, unseal } from '../../base/sealedText.ts';
 import type { ShellSecrets } from '../contract.ts';
 import type { HostConnection } from './hostConnection.ts';
 
 const KEY_NAME = 'encryption key';
-const VECTOR_BYTES = 12;
-const TAG_BYTES = 16;
 
 /** The person's keyring keeps the secrets, and the key that everything else is encrypted with. */
 export function createSecrets(host: HostConnection): ShellSecrets {
@@ -34,20 +33,8 @@ export function createSecrets(host: HostConnection): ShellSecrets {
         () => true,
         () => false,
       ),
-    async encrypt(text) {
-      const vector = randomBytes(VECTOR_BYTES);
-      const cipher = createCipheriv('aes-256-gcm', await getKey(), vector);
-      const hidden = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-      return Buffer.concat([vector, cipher.getAuthTag(), hidden]);
-    },
-    async decrypt(bytes) {
-      const textStart = VECTOR_BYTES + TAG_BYTES;
-      const decipher = createDecipheriv('aes-256-gcm', await getKey(), bytes.subarray(0, VECTOR_BYTES), {
-        authTagLength: TAG_BYTES,
-      });
-      decipher.setAuthTag(bytes.subarray(VECTOR_BYTES, textStart));
-      return Buffer.concat([decipher.update(bytes.subarray(textStart)), decipher.final()]).toString('utf8');
-    },
+    encrypt: async (text) => seal(text, await getKey()),
+    decrypt: async (bytes) => unseal(bytes, await getKey()),
     readSecret,
     writeSecret,
     deleteSecret: async (name) => void (await host.call('secrets.delete', { name })),
