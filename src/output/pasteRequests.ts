@@ -16,6 +16,7 @@ export const pasteRequests = (
     const startedAt = performance.now();
     const timings: { focusFallbackMs?: number } = {};
     const panel = dictationPanel();
+    panel?.page.hurry();
     if (panel?.isFocused()) {
       panel.blur();
       await pause(FOCUS_HAND_OFF_MS);

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { ClipboardContent, ShellClipboard } from '../contract.ts';
 import { frames } from './frames.ts';
-import type { HostConnection } from './hostConnection.ts';
+import { type HostArguments, type HostConnection, HostEndedError } from './hostConnection.ts';
 
 export function createClipboard(host: HostConnection, environment = process.env): ShellClipboard {
   /** What we have put on the clipboard, until somebody copies something else. */
@@ -15,42 +15,52 @@ export function createClipboard(host: HostConnection, environment = process.env)
   };
   host.on('clipboard.changed', forget);
 
-  const readAll = async () => {
-    if (ours) return ours;
-    theirs ??= host.call('clipboard.readAll');
-    const found = await theirs;
-    if (isEmpty(found)) theirs = undefined; // Wayland may only have refused it for now
-    return found;
-  };
-  const write = (content: ClipboardContent) => {
-    forget();
-    ours = content;
-    return host.call('clipboard.write', { ...content });
+  let nextHost = Promise.withResolvers<void>();
+  /** A text may be just on its way: when the host dies, the next one is asked. */
+  const ask = async <Answer = void>(command: string, args?: HostArguments): Promise<Answer> => {
+    try {
+      return await host.call<Answer>(`clipboard.${command}`, args);
+    } catch (error) {
+      if (!(error instanceof HostEndedError)) throw error;
+      await nextHost.promise;
+      return ask(command, args);
+    }
   };
   // With the host its content went from the clipboard.
-  host.on('started', () => {
+  host.on('started', async () => {
     theirs = undefined;
-    const lost = ours;
-    if (!lost) return;
-    host
-      .call<ClipboardContent | undefined>('clipboard.readAll')
-      .then((found) => {
-        if (ours !== lost) return; // something newer was written meanwhile
-        return isEmpty(found) ? write(lost) : forget();
-      })
-      .catch(() => {}); // the host ended again, and the next one will be told
+    try {
+      const lost = ours;
+      const found = lost && (await host.call<ClipboardContent | undefined>('clipboard.readAll'));
+      // Something newer may have been written meanwhile.
+      if (lost && ours === lost) {
+        if (isEmpty(found)) await host.call('clipboard.write', { ...lost });
+        else forget();
+      }
+      nextHost.resolve();
+      nextHost = Promise.withResolvers();
+    } catch {
+      // It ended again, and the next one will be told.
+    }
   });
 
   return {
-    readText: async (selection) =>
-      (await host.call<string | undefined>('clipboard.readText', { selection })) ?? '',
-    readAll,
-    async write(content, selection) {
-      if (selection === 'primary') await host.call('clipboard.write', { ...content, selection });
-      else await write(content);
+    readText: async (selection) => (await ask<string | undefined>('readText', { selection })) ?? '',
+    async readAll() {
+      if (ours) return ours;
+      theirs ??= ask('readAll');
+      const found = await theirs;
+      if (isEmpty(found)) theirs = undefined; // Wayland may only have refused it for now
+      return found;
     },
-    timesRead: (window) =>
-      host.call<number | undefined>('clipboard.timesRead', { window }).catch(() => undefined), // it ended
+    async write(content, selection) {
+      if (selection !== 'primary') {
+        forget();
+        ours = content;
+      }
+      await ask('write', { ...content, selection });
+    },
+    timesRead: (window) => ask('timesRead', { window }),
     async outlive() {
       if (!ours || isEmpty(ours) || (await host.call('clipboard.handOver'))) return;
       const keeper = spawn('/usr/bin/python3', ['-Es', '-m', 'host.clipboard_keeper'], {

@@ -13,6 +13,8 @@ type Message =
   | [kind: 'answer', call: number, value: unknown]
   | [kind: 'failure', call: number, reason: string];
 
+export class HostEndedError extends Error {}
+
 interface Waiting {
   resolve(value: unknown): void;
   reject(reason: Error): void;
@@ -76,7 +78,7 @@ export class HostConnection {
       this.#waiting.set(call, { resolve: resolve as Waiting['resolve'], reject });
       if (this.#send([call, command, args])) return;
       this.#waiting.delete(call);
-      reject(new Error('The desktop host is not running'));
+      reject(new HostEndedError('The desktop host is not running'));
     });
   }
 
@@ -110,7 +112,7 @@ export class HostConnection {
   #lose(pipe: Duplex): void {
     if (pipe !== this.#pipe) return;
     this.#pipe = undefined;
-    for (const { reject } of this.#waiting.values()) reject(new Error('The desktop host ended'));
+    for (const { reject } of this.#waiting.values()) reject(new HostEndedError('The desktop host ended'));
     this.#waiting.clear();
   }
 }

@@ -101,6 +101,12 @@ describe('on a Linux desktop', () => {
     await restartHost();
     await expect.poll(() => run('xclip', ['-o', '-selection', 'clipboard']).toString()).toBe('copied');
 
+    for (const host of stage.processes('\0-m\0host\0')) process.kill(host, 'SIGSTOP');
+    const writing = clipboard.write({ text: 'on its way' });
+    await restartHost();
+    await writing;
+    expect(run('xclip', ['-o', '-selection', 'clipboard']).toString()).toBe('on its way');
+
     const formats = { 'text/html': new TextEncoder().encode('<table>') };
     for (const content of [{ text: 'a', formats: {} }, { formats }, { text: 'a\tb', formats }]) {
       await clipboard.write(content);
