@@ -63,6 +63,14 @@ test('a start while the first one quits takes its place', async () => {
   expect(await first.next()).toBe('second start');
 });
 
+test('a start while the first one hangs ends it, and takes its place', async () => {
+  const first = start();
+  expect(await first.next()).toBe('first');
+  first.child.kill('SIGSTOP');
+  expect(await start().next()).toBe('first');
+  await expect.poll(() => first.child.signalCode).toBe('SIGKILL');
+});
+
 test('one that was killed leaves no lock behind', async () => {
   const { child, next } = start();
   expect(await next()).toBe('first');

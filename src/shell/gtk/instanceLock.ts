@@ -1,4 +1,4 @@
-import { mkdirSync, openSync, rmSync } from 'node:fs';
+import { mkdirSync, openSync, readdirSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -8,8 +8,9 @@ import { debugLogger } from '../../base/debugLogger.ts';
 /**
  * One running application for each folder. The lock is SQLite's on a small file: the system takes it back when the
  * process ends in whatever way, so it is never stale, and only one of two starts at once gets it. The socket beside
- * it only carries the news of a later start to the one that holds the lock. That one answers whether it will show
- * itself; while it is ending it won't, and the later one waits to take its place.
+ * it, which has the process id in its name, only carries the news of a later start to the one that holds the lock. That
+ * one answers that it shows itself, or that it is ending, and the later one waits to take its place. One that hangs
+ * is ended.
  */
 export async function takeInstanceLock(folder: string, onSecondStart: () => boolean): Promise<boolean> {
   try {
@@ -21,22 +22,31 @@ export async function takeInstanceLock(folder: string, onSecondStart: () => bool
   }
 }
 
-/** Longer than an end in order takes; whoever holds the lock then hangs. */
-const PATIENCE_MS = 20_000;
+/** Longer than an end in order takes, and than a busy application is silent. */
+const PATIENCE_MS = 10_000;
 
 async function lockFolder(folder: string, onSecondStart: () => boolean): Promise<boolean> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   // The path of a socket may have 107 characters at most; this one always has fewer.
-  const socket = `/proc/self/fd/${openSync(folder, 'r')}/instance.socket`;
-  const end = Date.now() + PATIENCE_MS;
+  const shortFolder = `/proc/self/fd/${openSync(folder, 'r')}`;
+  const sockets = () => readdirSync(folder).filter((name) => name.endsWith('.instance'));
+  let end = Date.now() + PATIENCE_MS;
   while (!lockFile(join(folder, 'instance.lock'))) {
-    if (Date.now() > end || (await tell(socket))) return false;
+    const [socket = ''] = sockets();
+    const answer = await tell(`${shortFolder}/${socket}`);
+    // One that nobody hears of may run on another computer, which shares this folder.
+    if (answer === 'shown' || (!answer && Date.now() > end)) return false;
+    if (answer === 'hangs' || Date.now() > end) {
+      endProcess(Number.parseInt(socket, 10));
+      end = Date.now() + PATIENCE_MS;
+    }
     await pause(50);
   }
-  rmSync(socket, { force: true });
+  for (const left of sockets()) rmSync(join(folder, left));
   const server = createServer((connection) => {
-    connection.on('error', () => {}).end(onSecondStart() ? 'shown' : '');
+    connection.on('error', () => {}).end(onSecondStart() ? 'shown' : 'ending');
   });
+  const socket = `${shortFolder}/${process.pid}.instance`;
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(socket, resolve));
   server.unref();
   return true;
@@ -57,11 +67,20 @@ function lockFile(path: string): boolean {
   return true;
 }
 
-/** Answers false also where nobody listens: the holder may be just about to. */
-function tell(socket: string): Promise<boolean> {
+function endProcess(pid: number): void {
+  debugLogger.warn('The application that runs already hangs, and is ended', { pid }, 'startup');
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has just ended.
+  }
+}
+
+/** Gives nothing where nobody listens: the holder may be just about to. */
+function tell(socket: string): Promise<string> {
   return new Promise((resolve) => {
-    const connection = connect(socket).setTimeout(PATIENCE_MS, () => connection.destroy());
-    connection.once('data', () => resolve(true));
-    connection.on('error', () => {}).once('close', () => resolve(false));
+    const connection = connect(socket).setTimeout(PATIENCE_MS, () => resolve('hangs'));
+    connection.once('data', (answer) => resolve(`${answer}`));
+    connection.on('error', () => {}).once('close', () => resolve(''));
   });
 }
