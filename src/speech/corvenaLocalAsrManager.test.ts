@@ -174,6 +174,18 @@ test('tells why there is no model, and finds it when started again', async () =>
   expect(engine.getStatus().healthStatus).toBe('ok');
 });
 
+test('loads the model once more when the worker dies meanwhile, and not for ever', async () => {
+  worker.request.mockRejectedValueOnce(new WorkerCrashedError());
+  const engine = createEngine();
+  await engine.start();
+  expect(engine.getStatus().healthStatus).toBe('ok');
+  await engine.stop();
+
+  worker.request.mockRejectedValue(new WorkerCrashedError());
+  await engine.start();
+  expect(engine.getStatus()).toMatchObject({ healthStatus: 'error', healthDetail: 'ONNX worker crashed' });
+});
+
 test('shows that the model is loaded again after a crash; until then the worker tells why it fails', async () => {
   const engine = createEngine();
   await engine.start();

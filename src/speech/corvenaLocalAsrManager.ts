@@ -202,13 +202,16 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     debugLogger.warn('Corvena developer HTTP bridge enabled', { port: this.#port, apiBaseUrl });
   }
 
-  async #prepareModel(): Promise<void> {
+  async #prepareModel(isFirstTry = true): Promise<void> {
     const modelDir = await this.#ensureModelFiles();
     try {
       await this.#loadModel(modelDir);
     } catch (error) {
-      if (!this.#model.discardBroken(modelDir, (error as Error).message)) throw error;
-      await this.#prepareModel();
+      const mayBeBetter =
+        (isFirstTry && error instanceof WorkerCrashedError) ||
+        this.#model.discardBroken(modelDir, (error as Error).message);
+      if (!mayBeBetter) throw error;
+      await this.#prepareModel(false);
     }
   }
 
