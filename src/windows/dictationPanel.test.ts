@@ -90,9 +90,11 @@ test('after sleep it waits hidden at its place for its page to ask for it', asyn
   expect(shell.callsTo('page.send')).toEqual([['system-resumed']]);
 });
 
-test('a page that died comes back', async () => {
-  const { shell, window } = await openPanel();
+test('a page that died comes back, and shows nothing meanwhile', async () => {
+  const { shell, panel, window } = await openPanel();
+  panel.showDictationPanel();
   window.page.emit('gone', { reason: 'crashed', exitCode: 11 });
+  expect(window.isVisible()).toBe(false);
   await vi.advanceTimersByTimeAsync(499);
   expect(shell.callsTo('page.reload')).toHaveLength(0);
   await vi.advanceTimersByTimeAsync(1);

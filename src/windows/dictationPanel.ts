@@ -47,6 +47,7 @@ export class DictationPanel {
       this.#stopRaising();
       this.window = null;
     });
+    window.page.on('gone', () => this.hideDictationPanel()); // the last picture would go on listening
     window.page.on('loaded', () => {
       this.setTitle();
       this.enforceMainWindowOnTop();

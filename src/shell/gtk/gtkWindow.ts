@@ -105,8 +105,8 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
       },
       state: this.#state,
     });
-    if (this.#isVisible) this.#do('showWithoutFocus');
     this.page.reopen();
+    this.hear('blurred', {}); // the one before may have had the focus
   }
 
   show(): void {
@@ -230,6 +230,8 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
         this.#askToClose();
         return;
       case 'drawn':
+        // After the host was started anew: before, the window would be white.
+        if (this.#isVisible) this.#do('showWithoutFocus');
         if (!this.#hasDrawn) this.emit('ready-to-show');
         this.#hasDrawn = true;
         return;
