@@ -70,7 +70,7 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
   expectPress(): void {
     const listening = this.#listening;
     setTimeout(() => {
-      if (!listening || listening.isDown) return;
+      if (!listening) return;
       if (performance.now() - listening.lastPressAt > 2 * PRESS_TOLERANCE_MS) listening.child.kill('SIGKILL');
     }, PRESS_TOLERANCE_MS);
   }
