@@ -65,8 +65,7 @@ export class HostKeeper {
 
   #startAnew(lastWords: string): void {
     if (!this.#isWanted) return;
-    const now = Date.now();
-    this.#ends = [...this.#ends.filter((end) => now - end < 60_000), now];
+    this.#ends = [...this.#recentEnds(), Date.now()];
     if (this.#ends.length >= MOST_ENDS_IN_A_MINUTE) {
       this.#options.giveUp(lastWords);
       return;
@@ -76,6 +75,8 @@ export class HostKeeper {
       this.#startAnew(error.message);
     });
   }
+
+  #recentEnds = () => this.#ends.filter((end) => Date.now() - end < 60_000);
 
   /** A host that is silent is ended, and so started anew. */
   #listenTo(child: ChildProcess): NodeJS.Timeout {
@@ -91,7 +92,10 @@ export class HostKeeper {
       if (!isSilent || !child.kill('SIGKILL')) return;
       debugLogger.error('The desktop host is silent', { patience }, 'shell');
     };
-    host.hurry = () => void ask(HURRY_MS);
+    host.hurry = () => {
+      // On a machine that is so slow the application is not to end for it.
+      if (this.#recentEnds().length < MOST_ENDS_IN_A_MINUTE - 1) void ask(HURRY_MS);
+    };
     return setInterval(ask, heartbeat, 2 * heartbeat).unref();
   }
 }

@@ -16,7 +16,7 @@ def watch():
 
 
 def _on_end(*_):
-    GLib.timeout_add(1000, callback(_end))  # when the whole session ends, the main process ends before that
+    GLib.timeout_add(300, callback(_end))  # when the whole session ends, the main process ends before that
 
 
 def _end():

@@ -367,7 +367,9 @@ def load(window, address):
 
 @command('page.hurry')
 def hurry(window):
-    _pages[window].hurry()
+    page = _pages.get(window)
+    if page:
+        page.hurry()
 
 
 @command('page.reload')
