@@ -14,9 +14,12 @@ function running() {
   return { shell, stop, stopHotkeys, finish: () => finish() };
 }
 
-test('the first request to quit waits for what runs beside us', async () => {
+test('the first request to quit waits for what runs beside us, with nothing on the screen', async () => {
   const { shell, stop, stopHotkeys, finish } = running();
+  await shell.app.start();
+  const window = shell.windows.create({ width: 1, height: 1 });
   shell.app.quit();
+  expect(window.isVisible()).toBe(false);
   expect(stopHotkeys).toHaveBeenCalledBefore(stop);
   expect(stop).toHaveBeenCalledOnce();
   expect(shell.app.exitCode).toBeUndefined();

@@ -25,6 +25,7 @@ export function holdQuit(shell: Shell, rooms: Room[], sidecarRegistry: SidecarRe
     isShuttingDown = true;
     request.cancel();
     performSyncTeardown(rooms);
+    for (const window of shell.windows.all()) window.hide(); // what ends now may take seconds
     await sidecarRegistry.shutdownAll();
     shell.app.exit(0);
   });

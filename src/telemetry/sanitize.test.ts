@@ -37,6 +37,7 @@ test.each([
   [Object.assign(new Error('of a@example.com'), { code: 'ECONNRESET' }), 'ECONNRESET', 'of [email]'],
   [new TypeError('x is not a function'), 'TYPEERROR', 'x is not a function'],
   ['thrown text', 'UNKNOWN', 'thrown text'],
+  [{ message: 7, stack: {} }, 'UNKNOWN', '7'],
   [undefined, 'UNKNOWN', 'Unknown error'],
 ])('the error %s is told as %s', (error, error_code, safe_message) => {
   const stack_hash = expect.stringMatching(/^[\da-f]{16}$/);

@@ -45,12 +45,12 @@ export function sanitizeProperties(properties: EventProperties): CleanProperties
 /** An error as the statistics may know it. The hash tells equal ones without their text. */
 export function describeError(error: unknown) {
   const { code, name, message, stack } = (error ?? {}) as Partial<NodeJS.ErrnoException>;
-  const text = message || plainText(error || 'Unknown error');
+  const text = plainText(message || error || 'Unknown error');
   return {
     error_code: cleanCode(cleanText(code || name || 'UNKNOWN', 80)),
     safe_message: cleanText(text, 180),
     stack_hash: createHash('sha256')
-      .update(stack || text)
+      .update(plainText(stack || text))
       .digest('hex')
       .slice(0, 16),
   };

@@ -15,7 +15,10 @@ export type TelemetryConfig =
 /** Where a developer's own statistics module listens. */
 const DEVELOPMENT_STATISTICS = 'http://127.0.0.1:9902/events';
 
-/** Nothing is built in: where nobody has named a project and its server, there is nothing to count for. */
+/**
+ * Makers name their project and its server in the environment, or in the file `.env` beside the application. Nothing is
+ * built in, so without them there is nothing to count for.
+ */
 export function readTelemetryConfig(env: NodeJS.ProcessEnv, isPackaged: boolean): TelemetryConfig {
   const off = (disabledReason: DisabledReason) => ({ enabled: false, disabledReason }) as const;
   const wanted = env.QUASTEL_TELEMETRY_ENABLED?.trim().toLowerCase() ?? '';
