@@ -52,6 +52,7 @@ const desktopPackages = `
   gnome-keyring
   gnome-settings-daemon-common
   libglib2.0-bin
+  libkf5globalaccel-bin
   openssl
   pulseaudio
   pulseaudio-utils

@@ -166,10 +166,9 @@ test('while a page catches a new hotkey none works; when the page is gone the ol
 
 test('a desktop that holds the hotkey itself reaches us over the session bus', async () => {
   const { desktop } = run;
-  const busAddress = desktop.env.DBUS_SESSION_BUS_ADDRESS;
   const pressed: string[] = [];
-  const first = await offerShortcuts({ Toggle: () => pressed.push('first') }, busAddress);
-  const second = await offerShortcuts({ Toggle: () => pressed.push('second') }, busAddress);
+  const first = await offerShortcuts({ Toggle: () => pressed.push('first') }, desktop.env);
+  const second = await offerShortcuts({ Toggle: () => pressed.push('second') }, desktop.env);
   onTestFinished(() => {
     first?.close();
     second?.close();
@@ -184,5 +183,5 @@ test('a desktop that holds the hotkey itself reaches us over the session bus', a
   await expect.poll(() => pressed).toEqual(['first']);
   first?.close();
   await expect.poll(press).toContain('second');
-  expect(await offerShortcuts({}, 'unix:path=/nowhere')).toBeUndefined();
+  expect(await offerShortcuts({}, { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' })).toBeUndefined();
 });

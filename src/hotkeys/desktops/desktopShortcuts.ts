@@ -10,8 +10,6 @@ export interface DesktopShortcuts {
   readonly yieldsToCapture: boolean;
   /** The slots whose hotkeys it holds now. */
   readonly registeredSlots: ReadonlySet<string>;
-  /** Whether this is the desktop, and serves us. */
-  init(): Promise<boolean>;
   /** The shell's own shortcuts serve the other slots. */
   serves(slot: string): boolean;
   /** Takes the place of the slot's hotkey. */

@@ -1,10 +1,12 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
 import { output } from '../../../test/desktop/programs.ts';
 import type { EnvironmentManager } from '../../base/environmentManager.ts';
 import { createFakeShell } from '../../shell/fake.ts';
 import { WindowManager } from '../../windows/windowManager.ts';
 import { createHotkeys } from '../createHotkeys.ts';
+import { openSessionBus } from './offerShortcuts.ts';
 
 let desktop: Desktop;
 beforeAll(async () => {
@@ -86,4 +88,110 @@ test('on GNOME the hotkey is one of the person’s own shortcuts, and gone after
   await app.quit();
   expect([await list(), await read('custom0', 'binding')]).toEqual([before, "'<Shift><Primary>K'"]);
   expect(await read('halvora', 'binding')).toBe("''");
+});
+
+/** Fulfilled when somebody on the session bus has this name. */
+async function waitForName(name: string) {
+  const ask = [
+    '--session',
+    '--print-reply',
+    '--dest=org.freedesktop.DBus',
+    '/',
+    'org.freedesktop.DBus.ListNames',
+  ];
+  await expect.poll(() => output('dbus-send', ask, desktop.env), { timeout: 30_000 }).toContain(name);
+}
+
+test('on KDE a held hotkey is one press, and other programs get it back at the quit', async () => {
+  desktop.start('kglobalaccel5');
+  await waitForName('org.kde.kglobalaccel');
+  const bus = await openSessionBus(desktop.env);
+  const kde = await bus
+    ?.getService('org.kde.kglobalaccel')
+    .getInterface('/kglobalaccel', 'org.kde.KGlobalAccel');
+  onTestFinished(() => void bus?.connection.end());
+  const other = ['other', 'play', 'Other', 'Play'];
+  const claim = async (code: number) => {
+    await kde?.unRegister(other);
+    await kde?.doRegister(other);
+    return kde?.setShortcut(other, [code], 2);
+  };
+  const [f8, f9] = [0x01000037, 0x01000038];
+  expect(await claim(f9)).toEqual([f9]);
+
+  const app = await start({ XDG_CURRENT_DESKTOP: 'KDE' });
+  expect(app.info()).toMatchObject({ isUsingKDE: true });
+  await desktop.keys.down('F8');
+  await pause(1500);
+  await desktop.keys.up('F8');
+  expect(app.toggles()).toBe(1);
+
+  expect(await app.change('F9')).toEqual({
+    success: false,
+    message: '"F9" is already registered by another application.',
+  });
+  expect(await app.change('Control+Super')).toEqual({
+    success: false,
+    message: '"Control+Super" may be reserved by your desktop environment.',
+  });
+  await desktop.keys.tap('F8');
+  await expect.poll(app.toggles).toBe(2);
+  expect(await app.change('Alt+R')).toEqual({
+    success: true,
+    message: 'Hotkey updated to: Alt+R (via KDE D-Bus shortcut)',
+  });
+  expect(await claim(f8)).toEqual([f8]);
+  await desktop.keys.tap('alt+r');
+  await expect.poll(app.toggles).toBe(3);
+
+  await app.quit();
+  const altR = 0x08000052;
+  expect(await claim(altR)).toEqual([altR]);
+});
+
+/** KDE's service as newer versions are: it tells whose a key is. */
+async function standInForKDE(owners: Record<number, string>) {
+  const bus = await openSessionBus(desktop.env);
+  if (!bus) throw new Error('no session bus');
+  onTestFinished(() => void bus.connection.end());
+  const assigned: number[] = [];
+  const service = {
+    doRegister() {},
+    unRegister() {},
+    setShortcut(_: string[], [code = 0]: number[]) {
+      assigned.push(code);
+      return [code];
+    },
+    globalShortcutsByKey: ([code = 0]: number[]) => (owners[code] ? [[owners[code], 'play']] : []),
+  };
+  bus.exportInterface(service, '/kglobalaccel', {
+    name: 'org.kde.KGlobalAccel',
+    methods: {
+      doRegister: ['as', '', ['id'], []],
+      unRegister: ['as', '', ['id'], []],
+      setShortcut: ['asaiu', 'ai', ['id', 'keys', 'flags'], ['keys']],
+      globalShortcutsByKey: ['aii', 'a(ss)', ['keys', 'type'], ['owners']],
+    },
+  });
+  const component = { name: 'org.kde.kglobalaccel.Component', signals: {} };
+  bus.exportInterface({}, '/component/halvora', component);
+  await bus.requestName('org.kde.kglobalaccel', 0);
+  const press = () =>
+    bus.sendSignal('/component/halvora', component.name, 'globalShortcutPressed', 'ssx', [
+      'halvora',
+      'Vorlen dictation',
+      0,
+    ]);
+  return { assigned, press };
+}
+
+test('on KDE under Wayland modifiers alone are a hotkey, and a key of another program is left alone', async () => {
+  const [f9, controlSuper] = [0x01000038, 0x14000000];
+  const kde = await standInForKDE({ [f9]: 'player', [controlSuper]: 'halvora' });
+  const app = await start({ XDG_CURRENT_DESKTOP: 'KDE', XDG_SESSION_TYPE: 'wayland' }, 'Control+Super');
+  expect(await app.change('F9')).toMatchObject({ success: false });
+  expect([kde.assigned, app.current()]).toEqual([[controlSuper], 'Control+Super']);
+  kde.press();
+  await expect.poll(app.toggles).toBe(1);
+  await app.quit();
 });

@@ -34,13 +34,11 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     this.#env = env;
   }
 
+  /** Whether the presses can reach us. */
   async init(): Promise<boolean> {
-    if (!isGnome(this.#env)) return false;
-    const methods = Object.entries(SLOTS).map(([slot, { method }]) => [
-      method,
-      () => this.#callbacks.get(slot)?.(),
-    ]);
-    this.#service = await offerShortcuts(Object.fromEntries(methods), this.#env.DBUS_SESSION_BUS_ADDRESS);
+    const press = (slot: string) => () => this.#callbacks.get(slot)?.();
+    const methods = Object.entries(SLOTS).map(([slot, { method }]) => [method, press(slot)]);
+    this.#service = await offerShortcuts(Object.fromEntries(methods), this.#env);
     return this.#service !== undefined;
   }
 
@@ -126,4 +124,9 @@ function slotNamed(slot: string) {
   const found = SLOTS[slot];
   if (!found) throw new Error(`GNOME has no shortcut for ${slot}`);
   return found;
+}
+
+export async function openGnomeShortcuts(env: NodeJS.ProcessEnv): Promise<DesktopShortcuts | undefined> {
+  const gnome = new GnomeShortcutManager(env);
+  return isGnome(env) && (await gnome.init()) ? gnome : undefined;
 }

@@ -12,26 +12,36 @@ export type ShortcutMethod = 'Toggle' | 'ToggleAgent' | 'ToggleMeeting';
 export const shortcutCommand = (method: ShortcutMethod) =>
   `dbus-send --session --type=method_call --dest=${NAME} ${PATH} ${NAME}.${method}`;
 
+export async function openSessionBus(env: NodeJS.ProcessEnv): Promise<MessageBus | undefined> {
+  try {
+    const { default: dbus } = await import('dbus-native');
+    const bus = dbus.sessionBus({ busAddress: env.DBUS_SESSION_BUS_ADDRESS });
+    bus.connection.on('error', (error) => debugLogger.debug('Session bus failed', { error }, 'hotkey'));
+    return bus;
+  } catch (error) {
+    debugLogger.debug('No session bus', { error }, 'hotkey');
+    return undefined;
+  }
+}
+
 /**
  * Listens on the user's session bus for those commands. Undefined where that can't be had; a name that another
  * start of ours still holds is no hindrance, it comes to us next.
  */
 export async function offerShortcuts(
   callbacks: Partial<Record<ShortcutMethod, () => void>>,
-  busAddress = process.env.DBUS_SESSION_BUS_ADDRESS,
+  env: NodeJS.ProcessEnv,
 ): Promise<{ close(): void } | undefined> {
-  let bus: MessageBus | undefined;
+  const bus = await openSessionBus(env);
+  if (!bus) return undefined;
   try {
-    const { default: dbus } = await import('dbus-native');
-    bus = dbus.sessionBus({ busAddress });
-    bus.connection.on('error', (error) => debugLogger.debug('Session bus failed', { error }, 'hotkey'));
     await bus.requestName(NAME, 0);
     const methods = Object.fromEntries(Object.keys(callbacks).map((method) => [method, NO_VALUES]));
     bus.exportInterface(callbacks, PATH, { name: NAME, methods });
-    return { close: () => void bus?.connection.end() };
+    return { close: () => void bus.connection.end() };
   } catch (error) {
     debugLogger.debug('No shortcuts over the session bus', { error }, 'hotkey');
-    bus?.connection.end();
+    bus.connection.end();
     return undefined;
   }
 }

@@ -1,11 +1,8 @@
 import type { DesktopShortcuts } from './desktopShortcuts.ts';
-import { GnomeShortcutManager } from './gnomeShortcuts.ts';
+import { openGnomeShortcuts } from './gnomeShortcuts.ts';
+import { openKDEShortcuts } from './kdeShortcuts.ts';
 
-/** The desktop of this session, if it is one that holds hotkeys itself. */
+/** The desktop of this session, if it is one that holds hotkeys itself and can be reached. */
 export async function openDesktopShortcuts(env: NodeJS.ProcessEnv): Promise<DesktopShortcuts | undefined> {
-  for (const Desktop of [GnomeShortcutManager]) {
-    const desktop = new Desktop(env);
-    if (await desktop.init()) return desktop;
-  }
-  return undefined;
+  return (await openGnomeShortcuts(env)) ?? (await openKDEShortcuts(env));
 }

@@ -1,0 +1,160 @@
+import type { DBusInterface, MessageBus } from 'dbus-native';
+import { debugLogger } from '../../base/debugLogger.ts';
+import type { DesktopShortcuts, KeybindingAnswer } from './desktopShortcuts.ts';
+import { openSessionBus } from './offerShortcuts.ts';
+import { convertToQtKeyCode, isModifiersOnly } from './qtKeyCode.ts';
+
+const SERVICE = 'org.kde.kglobalaccel';
+const MAIN = { path: '/kglobalaccel', interface: 'org.kde.KGlobalAccel' };
+const COMPONENT_NAME = 'halvora';
+/** The key that is asked for, in place of one that KDE remembers. */
+const SET_PRESENT = 2;
+/** A key that is held repeats sooner. */
+const LONGEST_REPEAT_MS = 1000;
+
+interface Shortcut {
+  code: number;
+  callback: () => void;
+  /** When KDE last told of a press whose release it hasn't told yet. */
+  pressedAt: number;
+}
+
+const actionId = (slot: string) => [COMPONENT_NAME, slot, 'Vorlen', `Vorlen ${slot}`];
+
+/** Hotkeys among KDE's global shortcuts. They stay there when this process is killed; the next start replaces them. */
+export class KDEShortcutManager implements DesktopShortcuts {
+  readonly name = 'KDE';
+  readonly label = 'KDE D-Bus shortcut';
+  readonly yieldsToCapture = false;
+  readonly #isWayland: boolean;
+  readonly #bus: MessageBus;
+  readonly #kglobalaccel: DBusInterface;
+  readonly #shortcuts = new Map<string, Shortcut>();
+  #isListening = false;
+
+  constructor(isWayland: boolean, bus: MessageBus, kglobalaccel: DBusInterface) {
+    this.#isWayland = isWayland;
+    this.#bus = bus;
+    this.#kglobalaccel = kglobalaccel;
+  }
+
+  get registeredSlots(): ReadonlySet<string> {
+    return new Set(this.#shortcuts.keys());
+  }
+
+  /** Escape, registered here, would be dead for all programs after a crash. */
+  serves(slot: string): boolean {
+    return slot !== 'cancel';
+  }
+
+  async registerKeybinding(hotkey: string, slot: string, callback: () => void): Promise<KeybindingAnswer> {
+    const code = convertToQtKeyCode(hotkey);
+    if (code === null) return false;
+    if (isModifiersOnly(code) && !this.#isWayland) return 'modifier-only';
+    if (await this.#isTaken(code)) return 'conflict';
+    try {
+      if (!(await this.#assign(slot, code))) {
+        const before = this.#shortcuts.get(slot);
+        if (before) await this.#assign(slot, before.code);
+        else await this.#kglobalaccel.unRegister(actionId(slot));
+        return 'conflict';
+      }
+      this.#shortcuts.set(slot, { code, callback, pressedAt: Number.NEGATIVE_INFINITY });
+      await this.#listen();
+      return true;
+    } catch (error) {
+      debugLogger.debug('KDE did not register a hotkey', { slot, hotkey, error }, 'hotkey');
+      await this.unregisterKeybinding(slot);
+      return false;
+    }
+  }
+
+  async unregisterKeybinding(slot: string): Promise<boolean> {
+    try {
+      await this.#kglobalaccel.unRegister(actionId(slot));
+      return this.#shortcuts.delete(slot);
+    } catch (error) {
+      debugLogger.debug('KDE did not unregister a hotkey', { slot, error }, 'hotkey');
+      return false;
+    }
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([...this.#shortcuts.keys()].map((slot) => this.unregisterKeybinding(slot)));
+    this.#bus.connection.end();
+  }
+
+  /** Not every version can tell; then the answer to the registration does. */
+  async #isTaken(code: number): Promise<boolean> {
+    try {
+      const owners = await this.#bus.invoke<unknown>({
+        destination: SERVICE,
+        ...MAIN,
+        member: 'globalShortcutsByKey',
+        signature: 'aii',
+        body: [[code], 0],
+      });
+      return (
+        Array.isArray(owners) && owners.some((owner) => Array.isArray(owner) && owner[0] !== COMPONENT_NAME)
+      );
+    } catch (error) {
+      debugLogger.debug("KDE doesn't tell whose a key is", { reason: (error as Error).message }, 'hotkey');
+      return false;
+    }
+  }
+
+  /** False when another program has the key: KDE then answers with another one. */
+  async #assign(slot: string, code: number): Promise<boolean> {
+    const id = actionId(slot);
+    await this.#kglobalaccel.unRegister(id).catch(() => {});
+    await this.#kglobalaccel.doRegister(id);
+    const [assigned = code] = await this.#kglobalaccel.setShortcut(id, [code], SET_PRESENT);
+    return assigned === code;
+  }
+
+  /** KDE has an object for us only once it has a shortcut of ours. */
+  async #listen(): Promise<void> {
+    if (this.#isListening) return;
+    const component = await this.#bus
+      .getService(SERVICE)
+      .getInterface(`/component/${COMPONENT_NAME}`, 'org.kde.kglobalaccel.Component');
+    await component.$subscribe('globalShortcutPressed', (_, action: string) => this.#press(action));
+    await component.$subscribe('globalShortcutReleased', (_, action: string) => {
+      const shortcut = this.#find(action);
+      if (shortcut) shortcut.pressedAt = Number.NEGATIVE_INFINITY;
+    });
+    this.#isListening = true;
+  }
+
+  /** A key that is held is told of again and again. */
+  #press(action: string): void {
+    const shortcut = this.#find(action);
+    if (!shortcut) {
+      debugLogger.debug('KDE told of an unknown hotkey', { action }, 'hotkey');
+      return;
+    }
+    const now = performance.now();
+    const isRepeated = now - shortcut.pressedAt < LONGEST_REPEAT_MS;
+    shortcut.pressedAt = now;
+    if (!isRepeated) shortcut.callback();
+  }
+
+  /** Some versions give the name that people read: "Vorlen dictation", or "Vorlen" alone. */
+  #find(action: string): Shortcut | undefined {
+    return this.#shortcuts.get(action.replace(/^Vorlen ?/, '') || 'dictation');
+  }
+}
+
+export async function openKDEShortcuts(env: NodeJS.ProcessEnv): Promise<DesktopShortcuts | undefined> {
+  if (!env.XDG_CURRENT_DESKTOP?.toLowerCase().includes('kde')) return undefined;
+  const bus = await openSessionBus(env);
+  if (!bus) return undefined;
+  try {
+    const kglobalaccel = await bus.getService(SERVICE).getInterface(MAIN.path, MAIN.interface);
+    return new KDEShortcutManager(env.XDG_SESSION_TYPE === 'wayland', bus, kglobalaccel);
+  } catch (error) {
+    debugLogger.debug("KDE's shortcuts can't be reached", { error }, 'hotkey');
+    bus.connection.end();
+    return undefined;
+  }
+}
