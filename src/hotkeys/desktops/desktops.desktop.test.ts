@@ -1,3 +1,5 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
@@ -194,4 +196,49 @@ test('on KDE under Wayland modifiers alone are a hotkey, and a key of another pr
   kde.press();
   await expect.poll(app.toggles).toBe(1);
   await app.quit();
+});
+
+/** Keeps its binds in a file, a line each, and refuses F9. */
+const HYPRCTL = `#!/bin/sh
+binds=$HOME/binds
+case "$2 $3" in
+  'bind , F9,'*) exit 1 ;;
+  bind*) echo "$3" >> "$binds" ;;
+  unbind*) grep -v "^$3, exec" "$binds" > "$binds.new"; mv "$binds.new" "$binds" ;;
+esac
+`;
+
+test('on Hyprland the hotkey is a bind of the running compositor', async () => {
+  const tools = join(desktop.home, 'tools');
+  mkdirSync(tools, { recursive: true });
+  writeFileSync(join(tools, 'hyprctl'), HYPRCTL, { mode: 0o755 });
+  const binds = join(desktop.home, 'binds');
+  writeFileSync(binds, 'SUPER, Q, exec, xterm\n');
+  const read = () => readFileSync(binds, 'utf8').trim().split('\n').slice(1);
+
+  const app = await start(
+    {
+      HYPRLAND_INSTANCE_SIGNATURE: 'v1',
+      XDG_SESSION_TYPE: 'wayland',
+      PATH: `${tools}:${desktop.env.PATH}`,
+    },
+    'Control+Super',
+  );
+  expect(app.info()).toMatchObject({ isUsingHyprland: true });
+  const [bind = ''] = read();
+  expect(bind).toMatch(/^CTRL, Super_L, exec, /);
+  const [command = '', ...args] = bind.split(', exec, ')[1]?.split(' ') ?? [];
+  await output(command, args, app.env);
+  await expect.poll(app.toggles).toBe(1);
+
+  expect(await app.change('Alt+R')).toMatchObject({ success: true });
+  await app.capture(true);
+  expect(read()).toEqual([]);
+  await app.capture(false);
+  expect(read()).toEqual([expect.stringMatching(/^ALT, R, exec, /)]);
+  expect(await app.change('F9')).toMatchObject({ success: false });
+  expect([read(), app.current()]).toEqual([[], 'Alt+R']);
+  expect(await app.change('F8')).toMatchObject({ success: true });
+  await app.quit();
+  expect(readFileSync(binds, 'utf8')).toBe('SUPER, Q, exec, xterm\n');
 });
