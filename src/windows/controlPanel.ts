@@ -3,6 +3,7 @@ import { i18nMain } from '../base/i18nMain.ts';
 import type { EventRow } from '../bridge/channels.ts';
 import { type Payload, sendEvent } from '../bridge/sendEvent.ts';
 import type { Rectangle, Shell, ShellWindow } from '../shell/contract.ts';
+import { PAGE_REST } from './common/pageRest.ts';
 import { type FitResult, windowChannels } from './common/windowChannels.ts';
 import { type MenuActions, setupControlPanelMenu } from './menuManager.ts';
 import { holdsDesktop } from './oncePageEnds.ts';
@@ -94,14 +95,11 @@ export class ControlPanel {
     await window.page.load({ panel: 'true' });
   }
 
-  /**
-   * A hidden page weighs as much as the dictation's own. A view keeps it as it would keep a tab in a browser: what it
-   * has under way, such as a text that isn't saved, prevents `beforeunload`.
-   */
+  /** A hidden page weighs as much as the dictation's own. */
   async #restUnlessBusy(window: ShellWindow): Promise<void> {
     if (holdsDesktop(window) || window.page.isLoading) return;
-    const mayUnload = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
-    if ((await window.page.run(mayUnload)) && !window.isVisible()) window.page.rest();
+    const isIdle = await window.page.run(`dispatchEvent(new Event('${PAGE_REST}', { cancelable: true }))`);
+    if (isIdle && !window.isVisible()) window.page.rest();
   }
 
   setTitle(): void {

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubBridge } from '../../../test/bridge.ts';
 import type { CorvenaSidecar } from '../../speech/ui/useCorvenaSidecarStatus.ts';
+import { PAGE_REST } from '../../windows/common/pageRest.ts';
 import { OnboardingFlow } from './OnboardingFlow.tsx';
 import { SettingsProvider } from './SettingsProvider.tsx';
 import { useSettingsStore } from './settingsStore.ts';
@@ -46,6 +47,7 @@ async function open(answers: Record<string, unknown> = {}, start = engine('ok'))
 
 test('a first start leads from the microphone over the model to the settings', async () => {
   const { press, hotkeys, onComplete } = await open();
+  expect(dispatchEvent(new Event(PAGE_REST, { cancelable: true }))).toBe(false);
   expect(localStorage.getItem('onboardingCurrentStep')).toBe('0');
   await press('Разрешить');
   expect(localStorage.getItem('onboardingCurrentStep')).toBe('1');

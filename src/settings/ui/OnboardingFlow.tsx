@@ -7,6 +7,7 @@ import { useHotkeyRegistration } from '../../hotkeys/ui/useHotkeyRegistration.ts
 import { AlertDialogBox } from '../../kit/ui/DialogBoxes.tsx';
 import { useDialogs } from '../../kit/ui/useDialogs.ts';
 import type { CorvenaSidecar } from '../../speech/ui/useCorvenaSidecarStatus.ts';
+import { useKeptPage } from '../../windows/ui/useKeptPage.ts';
 import { setAgentName } from './agentName.ts';
 import { markOnboardingCompleted, useOnboardingStep } from './onboarding.ts';
 import { PanelWindow } from './PanelWindow.tsx';
@@ -24,6 +25,7 @@ interface OnboardingFlowProps {
 
 /** Leads a new user through what dictation needs. Each step ends by itself but the last. */
 export function OnboardingFlow({ engine, onComplete }: OnboardingFlowProps) {
+  useKeptPage();
   const { t } = useTranslation();
   const { dictationKey, setDictationKey } = useSettings();
   const { alertDialog, showAlertDialog, hideAlertDialog } = useDialogs();
