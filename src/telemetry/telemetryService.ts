@@ -36,6 +36,7 @@ export class TelemetryService {
   readonly #shell: Pick<Shell, 'app' | 'secrets'>;
   readonly #env: NodeJS.ProcessEnv;
   #opened: Promise<Counting | string> | undefined;
+  /** Kept beside it, so that whoever quits doesn't wait for a keyring that hangs. */
   #counting: Counting | undefined;
   #timer: NodeJS.Timeout | undefined;
 
@@ -142,4 +143,4 @@ type EnabledConfig = Extract<TelemetryConfig, { enabled: true }>;
 
 /** For the log, which must not hold the key. */
 const describe = (config: TelemetryConfig) =>
-  config.enabled ? { enabled: true, host: config.host } : config;
+  config.enabled ? { ...config, apiKey: undefined, statistics: config.statistics?.address } : config;
