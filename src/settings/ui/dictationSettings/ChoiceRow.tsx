@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { Cell } from '../../../kit/ui/Cell.tsx';
 
 interface ChoiceRowProps {
@@ -9,18 +10,23 @@ interface ChoiceRowProps {
   hasTooltip?: boolean;
 }
 
-/** A row with one of several values. The choice is the system's own; it lies unseen over what is chosen. */
+/** A row with one of several values. The choice is the system's own, unseen; a press anywhere on the row opens it. */
 export function ChoiceRow({ title, options, value, onChange, hasTooltip = false }: ChoiceRowProps) {
+  const select = useRef<HTMLSelectElement>(null);
   const chosen = options.find(([option]) => option === value)?.[1] ?? options[0]?.[1];
   const tooltip = hasTooltip ? chosen : undefined;
   return (
     <Cell
+      onClick={({ target }) => {
+        if (target !== select.current) select.current?.dispatchEvent(new MouseEvent('mousedown'));
+      }}
       end={
         <Cell.Part type="Dropdown">
           <span className="chosen" title={tooltip}>
             {chosen}
           </span>
           <select
+            ref={select}
             key={options.join()} // screen readers go on reading the options that it had at first
             aria-label={title}
             title={tooltip}
