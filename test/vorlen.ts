@@ -74,10 +74,15 @@ export async function quitVorlen(desktop: Desktop): Promise<void> {
 }
 
 /** What people chose in an earlier run of the application, as its pages remember it. */
-export async function rememberSetting(desktop: Desktop, key: string, value: string): Promise<void> {
+export async function rememberSetting(
+  desktop: Desktop,
+  key: string,
+  value: string,
+  userData = 'Vorlen-development',
+): Promise<void> {
   const shell = createGtkShell({ pages: path.join(appFolder, 'dist/pages'), environment: desktop.env });
   try {
-    shell.app.setUserDataFolder(path.join(desktop.home, '.config/Vorlen-development'));
+    shell.app.setUserDataFolder(path.join(desktop.home, '.config', userData));
     await shell.app.start();
     const { page } = shell.windows.create({ width: 1, height: 1, show: false });
     await page.load();

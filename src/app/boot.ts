@@ -14,6 +14,8 @@ import type { Sender, Shell } from '../shell/contract.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
 import { createSystem } from '../system/createSystem.ts';
 import { createTelemetry } from '../telemetry/createTelemetry.ts';
+import { createUpdates } from '../updates/createUpdates.ts';
+import { getWindowsInstallRebootState } from '../updates/installReboot.ts';
 import { createWindows } from '../windows/createWindows.ts';
 import { reportUncaughtErrors } from './errorTraps.ts';
 import type { Room } from './room.ts';
@@ -24,6 +26,7 @@ import {
   offerSystemAudio,
   sayDiskIsFull,
   sayHowToDictate,
+  sayRestartIsDue,
   sayWhyItEnds,
   setupProductionPath,
 } from './startupSteps.ts';
@@ -32,15 +35,19 @@ import {
 export async function boot(shell: Shell, connected: Promise<void>): Promise<void> {
   const rooms: Room[] = [];
   const sidecarRegistry = new SidecarRegistry();
-  holdQuit(shell, rooms, sidecarRegistry);
+  const shutDown = holdQuit(shell, rooms, sidecarRegistry);
   shell.app.once('desktop-lost', (lastWords) => sayWhyItEnds(shell, lastWords));
   try {
     await connected;
     offerSystemAudio(shell);
     const settings = openSettings(shell);
-    const { hotkeys } = createRooms(shell, settings, rooms, sidecarRegistry);
+    if (getWindowsInstallRebootState({ isPackaged: shell.app.isPackaged }).required) {
+      sayRestartIsDue(shell);
+      return shell.app.quit();
+    }
+    const { hotkeys, updates } = createRooms(shell, settings, rooms, sidecarRegistry, shutDown);
     await settings.init();
-    logStartupState(shell);
+    logStartupState(shell, updates);
     void ensureAutoStartEnabledByDefault(shell.app);
     for (const room of rooms) await room.start?.();
     sayHowToDictate(await hotkeys.ready, settings.getActivationMode());
@@ -68,7 +75,13 @@ function openSettings(shell: Shell): EnvironmentManager {
  * Every room in the order of the start, which is also that of the end. Each is made once and handed to those that
  * need it. Nothing here waits, so all requests of the pages are answered before any page is loaded.
  */
-function createRooms(shell: Shell, settings: EnvironmentManager, rooms: Room[], sidecars: SidecarRegistry) {
+function createRooms(
+  shell: Shell,
+  settings: EnvironmentManager,
+  rooms: Room[],
+  sidecars: SidecarRegistry,
+  shutDown: () => Promise<void>,
+) {
   const ipcHandlers = new IPCHandlers(shell);
   const open = <R extends Room, T extends Table>(
     room: R & { channels: T; requests: Handlers<T, Sender> },
@@ -86,7 +99,8 @@ function createRooms(shell: Shell, settings: EnvironmentManager, rooms: Room[], 
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
-  return { hotkeys };
+  const { updates } = open(createUpdates(shell, windowManager, shutDown));
+  return { hotkeys, updates };
 }
 
 /** No teardown: nobody knows what works. Whatever runs beside us ends with us. */

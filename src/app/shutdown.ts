@@ -16,17 +16,21 @@ export function performSyncTeardown(rooms: Room[]): void {
 
 /**
  * Holds the first request to quit until everything that runs beside us has ended; a second one ends at once. It may
- * come before there is any room.
+ * come before there is any room. Gives the same end of all others for an installer, whose own quit then passes.
  */
-export function holdQuit(shell: Shell, rooms: Room[], sidecarRegistry: SidecarRegistry): void {
+export function holdQuit(shell: Shell, rooms: Room[], sidecarRegistry: SidecarRegistry): () => Promise<void> {
   let isShuttingDown = false;
-  shell.app.on('quit-requested', async (request) => {
-    if (isShuttingDown) return;
+  const shutDown = async () => {
     isShuttingDown = true;
-    request.cancel();
     performSyncTeardown(rooms);
     for (const window of shell.windows.all()) window.hide(); // what ends now may take seconds
     await sidecarRegistry.shutdownAll();
+  };
+  shell.app.on('quit-requested', async (request) => {
+    if (isShuttingDown) return;
+    request.cancel();
+    await shutDown();
     shell.app.exit(0);
   });
+  return shutDown;
 }

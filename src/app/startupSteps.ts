@@ -34,7 +34,11 @@ function asked<Answer>(question: () => Answer): Answer | string {
 }
 
 /** What a bug report needs to know first. */
-export function logStartupState({ app, mac }: Pick<Shell, 'app' | 'mac'>, env = process.env): void {
+export function logStartupState(
+  { app, mac }: Pick<Shell, 'app' | 'mac'>,
+  updates: { enabled: boolean },
+  env = process.env,
+): void {
   debugLogger.info(
     'Vorlen startup state',
     {
@@ -48,6 +52,7 @@ export function logStartupState({ app, mac }: Pick<Shell, 'app' | 'mac'>, env = 
       appPath: app.getFolder('app'),
       microphoneStatus: mac ? asked(() => mac.microphoneStatus()) : 'unsupported',
       accessibilityTrusted: mac ? asked(() => mac.isAccessibilityTrusted(false)) : null,
+      startupUpdateChecksEnabled: updates.enabled,
     },
     'startup',
   );
@@ -69,6 +74,16 @@ export async function ensureAutoStartEnabledByDefault(
   } catch (error) {
     debugLogger.error('Failed to enable auto-start by default', { error });
   }
+}
+
+export function sayRestartIsDue({ dialogs }: Pick<Shell, 'dialogs'>): void {
+  dialogs.showMessageAndWait({
+    kind: 'info',
+    title: i18nMain.t('startup.installReboot.title'),
+    message: i18nMain.t('startup.installReboot.message'),
+    detail: i18nMain.t('startup.installReboot.detail'),
+    buttons: [i18nMain.t('startup.installReboot.confirm')],
+  });
 }
 
 export function sayDiskIsFull({ dialogs }: Pick<Shell, 'dialogs'>): void {

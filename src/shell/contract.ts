@@ -86,6 +86,8 @@ export interface ShellApp extends EventEmitter<AppEvents> {
   quit(): void;
   /** Ends the process now, without asking anyone. */
   exit(code: number): void;
+  /** The same, and then starts what is installed now. */
+  restart(): void;
   /** False while the disk is full: what pages keep then lasts only for this run. */
   readonly keepsSettings: boolean;
   readonly prefersDark: boolean;
@@ -376,6 +378,8 @@ export interface MessageBox {
   /** What closing the box without a choice answers; default: the last one. */
   cancelButton?: number;
   parent?: ShellWindow;
+  /** It leaves the keyboard where it is: whoever types just then must not choose by it. */
+  isUnexpected?: boolean;
 }
 
 export interface FileFilter {

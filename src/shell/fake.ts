@@ -180,6 +180,9 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   exit(code: number) {
     this.exitCode = code;
   }
+  restart() {
+    this.exitCode = 0;
+  }
   setTheme(theme: 'system' | 'light' | 'dark') {
     const dark = theme === 'dark';
     if (dark === this.prefersDark) return;

@@ -12,6 +12,9 @@ import { takeInstanceLock } from './instanceLock.ts';
 import { HIDDEN, LoginEntry, startCommand } from './loginEntry.ts';
 import { openProfile, type Profile } from './profile.ts';
 
+/** Before any settings file was read into it. */
+const startedWith = { ...process.env };
+
 export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   name = packageJson.name;
   readonly version = packageJson.version;
@@ -122,6 +125,13 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   }
   exit(code: number): void {
     void this.#keeper.stop().then(() => process.exit(code));
+  }
+  /** In the same process, so whoever started the application still has it. */
+  restart(): void {
+    const [program = '', ...args] = startCommand();
+    process.once('exit', () => process.execve?.(program, [program, ...args], startedWith));
+    this.#isQuitting = true; // the next start, and any other, waits for this end
+    this.exit(0);
   }
 
   setTheme(theme: 'system' | 'light' | 'dark'): void {

@@ -31,7 +31,7 @@ test('the desktop starts the very command that was written, and nothing once it 
 
 test.each([
   [{}, ['/usr/bin/node', '/src/main.ts']],
-  [{ NODE_COMPILE_CACHE: '/c' }, ['env', 'NODE_COMPILE_CACHE=/c', '/usr/bin/node', '/src/main.ts']],
+  [{ NODE_COMPILE_CACHE: '/c' }, ['/usr/bin/env', 'NODE_COMPILE_CACHE=/c', '/usr/bin/node', '/src/main.ts']],
   [{ VORLEN_PACKAGED: '/usr/bin/vorlen' }, ['/usr/bin/vorlen']],
 ])('with %j it is started by %j, without what was meant for one run', (env, command) => {
   const argv = ['/usr/bin/node', '/src/main.ts', '--log-level=debug'];

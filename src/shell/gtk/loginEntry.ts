@@ -9,7 +9,7 @@ export const HIDDEN = '--hidden';
 export function startCommand({ env, argv }: Pick<NodeJS.Process, 'env' | 'argv'> = process): string[] {
   if (env.VORLEN_PACKAGED) return [env.VORLEN_PACKAGED];
   const cache = env.NODE_COMPILE_CACHE;
-  return [...(cache ? ['env', `NODE_COMPILE_CACHE=${cache}`] : []), ...argv.slice(0, 2)];
+  return [...(cache ? ['/usr/bin/env', `NODE_COMPILE_CACHE=${cache}`] : []), ...argv.slice(0, 2)];
 }
 
 /** The desktop starts every entry in the user's autostart folder at login. */

@@ -29,7 +29,9 @@ ACTIONS = {
 }
 
 
-def _message_box(kind, message, buttons, defaultButton, title='', detail='', parent=None, **_):
+def _message_box(
+    kind, message, buttons, defaultButton, title='', detail='', parent=None, isUnexpected=False, **_
+):
     dialog = Gtk.MessageDialog(
         transient_for=parent,
         message_type=ICONS[kind],
@@ -40,6 +42,7 @@ def _message_box(kind, message, buttons, defaultButton, title='', detail='', par
     for number, label in enumerate(buttons):
         dialog.add_button(label, number)
     dialog.set_default_response(defaultButton)
+    dialog.set_focus_on_map(not isUnexpected)
     dialog.set_position(Gtk.WindowPosition.CENTER_ON_PARENT if parent else Gtk.WindowPosition.CENTER)
     return dialog
 

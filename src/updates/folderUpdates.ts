@@ -1,0 +1,106 @@
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { createReadStream, existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rename, rm, symlink } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { promisify } from 'node:util';
+import { downloadFile } from '../base/downloadUtils.ts';
+import type { ShellApp } from '../shell/contract.ts';
+import type { UpdateInfo, UpdateProgress } from './common/updateChannels.ts';
+import { compareVersions } from './compareVersions.ts';
+import type { UpdateEngine } from './updateEngine.ts';
+
+const ANSWER_TIMEOUT_MS = 30_000;
+
+const run = promisify(execFile);
+
+/**
+ * Updates an installation that is a folder:
+ *
+ *   vorlen            the start command
+ *   current           leads to the version that it starts
+ *   versions/1.4.0    the whole application
+ *
+ * A new version is made ready beside the running one and changes places with it in one step, so whatever goes wrong
+ * before leaves the installation as it was.
+ */
+export class FolderUpdates implements UpdateEngine {
+  readonly #app: ShellApp;
+  readonly #installation: string;
+
+  constructor(app: ShellApp, startCommand = process.env.VORLEN_PACKAGED ?? '') {
+    this.#app = app;
+    this.#installation = dirname(startCommand);
+  }
+
+  async check(channel: string): Promise<UpdateInfo> {
+    const { readManifest } = await import('./manifest.ts');
+    const address = new URL(`${channel}-linux.yml`, await this.#feed());
+    // All that follows is judged by this answer, so it comes from this address and no other.
+    const answer = await fetch(address, {
+      redirect: 'error',
+      signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
+    });
+    if (!answer.ok) throw new Error(`HTTP ${answer.status} fetching ${address}`);
+    return readManifest(await answer.text());
+  }
+
+  async download(update: UpdateInfo, onProgress: (progress: UpdateProgress) => void): Promise<void> {
+    const folder = this.#folderOf(update);
+    if (existsSync(folder)) return; // since an earlier run
+    const { archiveFor } = await import('./manifest.ts');
+    const { url, sha512, size } = archiveFor(update);
+    const archive = `${folder}.tar.gz`;
+    const unpacked = `${folder}.unpacked`;
+    await downloadFile(new URL(url, await this.#feed()).href, archive, {
+      expectedSize: size,
+      onProgress: (transferred, total) =>
+        onProgress({ percent: total ? (100 * transferred) / total : 0, transferred, total }),
+    });
+    try {
+      if ((await digestOf(archive)) !== sha512)
+        throw new Error('The update is not the one that was published');
+      await rm(unpacked, { recursive: true, force: true });
+      await mkdir(unpacked);
+      // Beside this process, which would make a dictation wait.
+      await run('tar', ['--extract', '--no-same-owner', '--file', archive, '--directory', unpacked]);
+      await run('sync', ['--file-system', unpacked]); // or a power cut leaves empty files in a complete folder
+      await rename(unpacked, folder);
+    } finally {
+      for (const left of [archive, unpacked]) await rm(left, { recursive: true, force: true });
+    }
+  }
+
+  async install(update: UpdateInfo): Promise<void> {
+    const current = join(this.#installation, 'current');
+    const next = `${current}.next`;
+    await rm(next, { force: true });
+    await symlink(join('versions', update.version), next);
+    await rename(next, current);
+    this.#app.restart();
+  }
+
+  /** Removes the versions before this one, which has proved that it starts. */
+  async removeOlder(): Promise<void> {
+    const versions = join(this.#installation, 'versions');
+    for (const name of await readdir(versions).catch(() => [])) {
+      if (compareVersions(name, this.#app.version) < 0) await rm(join(versions, name), { recursive: true });
+    }
+  }
+
+  #folderOf = ({ version }: UpdateInfo) => join(this.#installation, 'versions', version);
+
+  /** It was written into the application when that was packaged. */
+  async #feed(): Promise<string> {
+    const about = JSON.parse(await readFile(join(this.#app.getFolder('app'), 'package.json'), 'utf8'));
+    if (!about.updateFeed) throw new Error('This copy of Vorlen knows no update feed');
+    return about.updateFeed;
+  }
+}
+
+async function digestOf(file: string): Promise<string> {
+  const hash = createHash('sha512');
+  await pipeline(createReadStream(file), hash);
+  return hash.digest('base64');
+}
