@@ -46,13 +46,10 @@ const applicationPackages = `
   xdotool
 `;
 
-/** Those of the virtual desktop and of the tests that run on it. */
+/** Those of the virtual desktop and of what runs on it. */
 const desktopPackages = `
   dbus
   gnome-keyring
-  gnome-settings-daemon-common
-  libglib2.0-bin
-  libkf5globalaccel-bin
   openssl
   pulseaudio
   pulseaudio-utils
@@ -66,16 +63,27 @@ const desktopPackages = `
   xwayland
 `;
 
+/** Those of tests alone: of other desktops, and the compiler for Windows. */
+const testPackages = `
+  gcc-mingw-w64-x86-64-win32
+  gnome-settings-daemon-common
+  libglib2.0-bin
+  libkf5globalaccel-bin
+`;
+
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const inProject = (path) => join(root, path);
 
 /** Afterwards `node` and all other commands are the project's own. */
-export function setUp({ virtualDesktop }) {
+export function setUp({ virtualDesktop, tests = false }) {
   const turn = waitForTurn();
-  installSystemPackages((applicationPackages + (virtualDesktop ? desktopPackages : '')).trim().split(/\s+/));
+  const packages = [applicationPackages, virtualDesktop && desktopPackages, tests && testPackages];
+  installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
   installPackages();
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
   fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
+  // Nothing here runs them, but they must stay whole.
+  if (tests) fill('dist/windows', 'Building those for Windows', ['native'], buildWindowsPrograms);
   fill(
     'dist/pages',
     'Building the pages',
@@ -183,12 +191,19 @@ function packagesAreInstalled() {
 }
 
 function buildPrograms(folder) {
-  for (const source of filesIn('native').filter((file) => file.endsWith('.c'))) {
+  for (const source of filesIn('native').filter((file) => /linux-.*\.c$/.test(file))) {
     const [, libraries] = /^\/\/ libraries: (.+)$/m.exec(readFileSync(inProject(source), 'utf8')) ?? [];
     const flags = libraries
       ? output('pkg-config', ['--cflags', '--libs', ...libraries.split(' ')]).split(/\s+/)
       : [];
     run('gcc', ['-O2', '-Wall', '-Wextra', '-o', join(folder, basename(source, '.c')), source, ...flags]);
+  }
+}
+
+function buildWindowsPrograms(folder) {
+  for (const source of filesIn('native').filter((file) => /windows-.*\.c$/.test(file))) {
+    const program = join(folder, `${basename(source, '.c')}.exe`);
+    run('x86_64-w64-mingw32-gcc', ['-O2', '-Wall', '-Wextra', '-Werror', '-o', program, source]);
   }
 }
 
@@ -240,4 +255,6 @@ function stop(command, args, error) {
   process.exit(1);
 }
 
-if (realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) setUp({ virtualDesktop: true });
+if (realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) {
+  setUp({ virtualDesktop: true, tests: true });
+}

@@ -1,6 +1,6 @@
 import { setUp, start } from './setup.mjs';
 
-setUp({ virtualDesktop: true });
+setUp({ virtualDesktop: true, tests: true });
 
 const checks = [
   ['biome', 'check'],

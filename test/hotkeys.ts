@@ -1,7 +1,7 @@
 import { EnvironmentManager } from '../src/base/environmentManager.ts';
 import { createHotkeys } from '../src/hotkeys/createHotkeys.ts';
 import { needsNativeListener } from '../src/hotkeys/hotkeyKinds.ts';
-import { LinuxKeyManager } from '../src/hotkeys/linuxKeyManager.ts';
+import { LinuxKeyManager } from '../src/hotkeys/listeners/linuxKeyManager.ts';
 import type { Sender, ShellWindow } from '../src/shell/contract.ts';
 import { WindowManager } from '../src/windows/windowManager.ts';
 import { openTestShell } from './shell.ts';

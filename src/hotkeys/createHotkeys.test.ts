@@ -4,7 +4,7 @@ import type { ActivationMode, EnvironmentManager } from '../base/environmentMana
 import { createFakeShell, type FakeShell, type FakeWindow } from '../shell/fake.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { createHotkeys } from './createHotkeys.ts';
-import { CAPTURE, type KeyListener, type KeyListenerEvents } from './keyListener.ts';
+import { CAPTURE, type KeyListener, type KeyListenerEvents } from './listeners/keyListener.ts';
 
 /** A keyboard listener that a test speaks for. */
 class Keyboard extends EventEmitter<KeyListenerEvents> implements KeyListener {
@@ -308,4 +308,18 @@ test('on Windows the dictation page hears why holding the hotkey does nothing', 
     { reason: 'binary_not_found', message: 'Push-to-Talk native listener not available' },
     { reason: 'error', message: 'it crashed' },
   ]);
+});
+
+test('on Windows the listener is started anew once after the machine slept, unless a page catches a hotkey', async () => {
+  await start('push', 'F8', 'win32');
+  const restarts = vi.spyOn(keyboard, 'start');
+  shell.power.emit('resumed');
+  await vi.advanceTimersByTimeAsync(700);
+  shell.power.emit('unlocked');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(restarts).toHaveBeenCalledTimes(1);
+  await setListening(true);
+  shell.power.emit('resumed');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(restarts).toHaveBeenCalledTimes(1);
 });

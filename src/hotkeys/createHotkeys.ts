@@ -8,9 +8,10 @@ import { HotkeyCapture } from './hotkeyCapture.ts';
 import { isNativeListenerHotkey } from './hotkeyKinds.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 import { hotkeyRequests } from './hotkeyRequests.ts';
-import type { KeyListener } from './keyListener.ts';
 import { KeyListenerWiring } from './keyListenerWiring.ts';
-import { LinuxKeyManager } from './linuxKeyManager.ts';
+import type { KeyListener } from './listeners/keyListener.ts';
+import { LinuxKeyManager } from './listeners/linuxKeyManager.ts';
+import { WindowsKeyManager } from './listeners/windowsKeyManager.ts';
 import { checkAndNotifyAccessibility } from './macKeyWiring.ts';
 
 /** By then the control panel can show what is missing. */
@@ -24,7 +25,7 @@ export function createHotkeys(
   {
     platform = process.platform,
     env = process.env,
-    listener = new LinuxKeyManager(platform) as KeyListener,
+    listener = (platform === 'win32' ? new WindowsKeyManager() : new LinuxKeyManager()) as KeyListener,
   } = {},
 ) {
   const { dictationPanel: panel, controlPanel } = windowManager;
@@ -41,7 +42,12 @@ export function createHotkeys(
     if (panel.window) void hotkeyManager.initializeHotkey(panel.window, commands.createHotkeyCallback());
   };
   // The machine slept: whatever was held is long released.
-  for (const event of ['resumed', 'unlocked'] as const) power.on(event, () => commands.pushToTalk.release());
+  for (const event of ['resumed', 'unlocked'] as const) {
+    power.on(event, () => {
+      commands.pushToTalk.release();
+      if (platform === 'win32') wiring.restartAfterSleep();
+    });
+  }
   power.on('locked', () => {
     commands.pushToTalk.release();
     commands.run('stop');

@@ -6,7 +6,7 @@ import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { Command } from './hold.ts';
 import { HoldToTalk } from './holdToTalk.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import type { KeyListener } from './keyListener.ts';
+import type { KeyListener } from './listeners/keyListener.ts';
 import { meaningOfShortcut } from './shortcutPress.ts';
 
 /** On macOS the release of a combination is told by another program, which may have ended. */

@@ -4,7 +4,7 @@ import { oncePageEnds } from '../windows/oncePageEnds.ts';
 import { hotkeyChannels, type ListeningModeResult } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import { CAPTURE, type KeyListener } from './keyListener.ts';
+import { CAPTURE, type KeyListener } from './listeners/keyListener.ts';
 
 interface World {
   hotkeyManager: HotkeyManager;

@@ -8,8 +8,8 @@ import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import type { HotkeyCapture } from './hotkeyCapture.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import type { KeyListener } from './keyListener.ts';
 import type { KeyListenerWiring } from './keyListenerWiring.ts';
+import type { KeyListener } from './listeners/keyListener.ts';
 
 interface World {
   panel: Pick<DictationPanel, 'window'>;

@@ -8,13 +8,15 @@ import { type HotkeyProblem, type HotkeyStatus, hotkeyChannels } from './common/
 import type { DictationCommands } from './dictationCommands.ts';
 import { isModifierOnlyHotkey, isRightSideModifier, needsNativeListener } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
-import type { KeyListener } from './keyListener.ts';
+import type { KeyListener } from './listeners/keyListener.ts';
 
 /** A listener that fails is started again, each time after twice the delay unless it has worked for a while. */
 const FIRST_DELAY_MS = 100;
 const LONGEST_DELAY_MS = 60_000;
 /** For so long nobody notices, and a press that is under way goes on. */
 const SHORT_DELAY_MS = 1000;
+/** The unlocking that follows is one with the waking. */
+const WAKE_DELAY_MS = 750;
 
 interface World {
   shell: Pick<Shell, 'notify' | 'windows'>;
@@ -57,6 +59,7 @@ export class KeyListenerWiring {
     });
 
     listener.on('ready', (isDown) => {
+      if (commands.isListeningMode) return;
       this.#takeKey();
       const isRestarted = this.#restart !== undefined;
       this.#restart = undefined;
@@ -78,6 +81,7 @@ export class KeyListenerWiring {
     };
     listener.on('error', ({ message }) => {
       tellPage('error', message);
+      commands.tap.release();
       if (performance.now() - this.#startedAt > LONGEST_DELAY_MS) this.#nextDelay = FIRST_DELAY_MS;
       if (this.#nextDelay > SHORT_DELAY_MS) this.#leaveKeyToOthers('windows.pttUnavailable');
       clearTimeout(this.#restart);
@@ -117,6 +121,17 @@ export class KeyListenerWiring {
     }
   }
 
+  /** Windows no longer tells a listener of keys that slept with the machine, and doesn't say so. */
+  restartAfterSleep(): void {
+    const { commands, listener } = this.#world;
+    clearTimeout(this.#restart);
+    this.#restart = setTimeout(() => {
+      if (commands.isListeningMode) return;
+      listener.stop();
+      this.#listen();
+    }, WAKE_DELAY_MS);
+  }
+
   stop(): void {
     clearTimeout(this.#restart);
     this.#world.listener.stop();
@@ -129,8 +144,13 @@ export class KeyListenerWiring {
     if (hotkey) this.#tellWindows({ hotkey });
   }
 
-  /** While nobody hears how long it is held. */
+  /** While nobody hears how long it is held. Where a press is enough, the desktop itself may tell of it. */
   #leaveKeyToOthers(problem: HotkeyProblem): void {
+    const { settings, hotkeyManager } = this.#world;
+    if (settings.getActivationMode() === 'tap' && hotkeyManager.desktop) {
+      this.#takeKey();
+      return;
+    }
     this.#world.commands.pushToTalk.release();
     void this.#world.hotkeyManager.hold(false);
     this.#tellWindows({ problem });

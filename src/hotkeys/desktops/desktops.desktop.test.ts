@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -8,6 +9,7 @@ import type { EnvironmentManager } from '../../base/environmentManager.ts';
 import { createFakeShell } from '../../shell/fake.ts';
 import { WindowManager } from '../../windows/windowManager.ts';
 import { createHotkeys } from '../createHotkeys.ts';
+import { LinuxKeyManager } from '../listeners/linuxKeyManager.ts';
 import { openSessionBus } from './offerShortcuts.ts';
 
 let desktop: Desktop;
@@ -17,17 +19,24 @@ beforeAll(async () => {
 afterAll(() => desktop?.close());
 afterEach(() => desktop.reset());
 
-/** The hotkeys of a person who presses once to start, in a session of this desktop. */
+/** The hotkeys of a person who presses once to start and may not read the keyboard, in a session of this desktop. */
 async function start(session: Record<string, string>, savedHotkey = 'F8') {
   const env = { ...desktop.env, ...session };
   const shell = createFakeShell();
   const windowManager = new WindowManager(shell);
+  let mode = 'tap';
   const settings = {
-    getActivationMode: () => 'tap',
+    getActivationMode: () => mode,
+    saveActivationMode(to: string) {
+      mode = to;
+    },
     getDictationKey: () => savedHotkey,
     saveDictationKey: () => {},
   } as unknown as EnvironmentManager;
-  const hotkeys = createHotkeys(shell, settings, windowManager, { env });
+  const noPermission = join(desktop.home, 'listener');
+  writeFileSync(noPermission, '#!/bin/sh\necho NO_PERMISSION\n', { mode: 0o755 });
+  const listener = new LinuxKeyManager(() => noPermission);
+  const hotkeys = createHotkeys(shell, settings, windowManager, { env, listener });
   await windowManager.createMainWindow();
   await hotkeys.ready;
   const window = shell.windows.create({ width: 300, height: 300 });
@@ -35,6 +44,8 @@ async function start(session: Record<string, string>, savedHotkey = 'F8') {
   return {
     env,
     shell,
+    listener,
+    changeMode: (to: 'tap' | 'push') => hotkeys.requests.notifyActivationModeChanged(to, sender),
     current: () => hotkeys.requests.getActiveDictationKey(sender),
     info: () => hotkeys.requests.getHotkeyModeInfo(sender),
     change: (hotkey: string) => hotkeys.requests.updateHotkey(hotkey, sender),
@@ -226,10 +237,19 @@ test('on Hyprland the hotkey is a bind of the running compositor', async () => {
   );
   expect(app.info()).toMatchObject({ isUsingHyprland: true });
   const [bind = ''] = read();
+  await once(app.listener, 'permission-denied');
+  expect(app.shell.notifications).toEqual([]);
   expect(bind).toMatch(/^CTRL, Super_L, exec, /);
   const [command = '', ...args] = bind.split(', exec, ')[1]?.split(' ') ?? [];
   await output(command, args, app.env);
   await expect.poll(app.toggles).toBe(1);
+
+  app.changeMode('push');
+  await expect.poll(read).toEqual([]);
+  expect(app.shell.notifications).toHaveLength(1);
+  app.changeMode('tap');
+  await expect.poll(read).toEqual([bind]);
+  expect(app.shell.notifications).toHaveLength(1);
 
   expect(await app.change('Alt+R')).toMatchObject({ success: true });
   await app.capture(true);

@@ -24,7 +24,7 @@ function listenWith(script: string) {
   const path = join(folder, 'listener');
   writeFileSync(path, `#!/bin/sh\n${script}\n`);
   chmodSync(path, 0o755);
-  manager = new LinuxKeyManager('linux', (name) => (name === 'linux-key-listener' ? path : undefined));
+  manager = new LinuxKeyManager((name) => (name === 'linux-key-listener' ? path : undefined));
   events = [];
   for (const name of ['ready', 'key-down', 'key-up', 'permission-denied', 'unavailable', 'error'] as const) {
     manager.on(name, (detail?: string | boolean | Error) => {
@@ -42,6 +42,7 @@ test.each([
     ['ready false', 'key-down F8', 'key-up F8'],
   ],
   ['printf "READY\\nKEY_UP"', ['ready false', 'key-up F8']],
+  ['printf "READY\\nKEY_DOWN\\n"', ['ready false', 'key-down F8', 'key-up F8']],
   ['echo NO_PERMISSION', ['permission-denied']],
   ['exit 3', ['error Linux key listener exited with code 3 signal null']],
   ['kill -9 $$', ['error Linux key listener exited with code null signal SIGKILL']],
@@ -68,7 +69,7 @@ test('a missing program is told of each time; a hotkey of another system never s
   listenWith(WAIT);
   manager.start('Fn+F11');
   expect(events).toEqual([]);
-  manager = new LinuxKeyManager('linux', () => undefined);
+  manager = new LinuxKeyManager(() => undefined);
   const unavailable = vi.fn();
   manager.on('unavailable', unavailable);
   manager.start('F8');

@@ -17,6 +17,12 @@ export interface KeyListenerEvents {
   'capture-cancel': [];
 }
 
+/** Without success, why it can't. */
+export interface CaptureStart {
+  success: boolean;
+  reason?: string;
+}
+
 /** What a listener that catches a new hotkey serves in place of one. */
 export const CAPTURE = '__capture__';
 
@@ -31,5 +37,5 @@ export interface KeyListener extends EventEmitter<KeyListenerEvents> {
   /** The desktop has seen a press of the hotkey: one that doesn't tell of it hangs, and fails. */
   expectPress?(): void;
   /** Catches the next hotkey in place of watching one, where pages don't get all keys. */
-  startCapture?(): Promise<{ success: boolean; reason?: string }>;
+  startCapture?(): Promise<CaptureStart>;
 }

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { createInterface } from 'node:readline';
-import { debugLogger } from '../base/debugLogger.ts';
-import { killProcess, resolveBinaryPath } from '../base/processUtils.ts';
-import { hasFnOrGlobeToken } from './hotkeyKinds.ts';
+import { debugLogger } from '../../base/debugLogger.ts';
+import { killProcess } from '../../base/processUtils.ts';
+import { hasFnOrGlobeToken } from '../hotkeyKinds.ts';
 import type { KeyListener, KeyListenerEvents } from './keyListener.ts';
 
 /** The program says something every ten seconds, so one that is silent for this long hangs. */
@@ -16,23 +16,24 @@ interface Listening {
   child: ChildProcess;
   isReady: boolean;
   isDown: boolean;
-  lastPressAt: number;
+  /** When it last told of the hotkey. */
+  heardAt: number;
 }
 
-/** Runs the program that tells when one hotkey is pressed and released, whichever application has the focus. */
-export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements KeyListener {
-  readonly #platform: NodeJS.Platform;
-  readonly #findBinary: (name: string) => string | undefined;
+/** Runs a program that tells when one hotkey is pressed and released, whichever application has the focus. */
+export class KeyListenerProgram extends EventEmitter<KeyListenerEvents> implements KeyListener {
+  readonly #system: 'Linux' | 'Windows';
+  readonly #findBinary: () => string | undefined;
   #listening: Listening | undefined;
 
-  constructor(platform = process.platform, findBinary = resolveBinaryPath) {
+  constructor(system: 'Linux' | 'Windows', findBinary: () => string | undefined) {
     super();
-    this.#platform = platform;
+    this.#system = system;
     this.#findBinary = findBinary;
   }
 
   isAvailable(): boolean {
-    return this.resolveListenerBinary() !== undefined;
+    return this.#findBinary() !== undefined;
   }
 
   serves(hotkey: string | null): boolean {
@@ -40,25 +41,11 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
   }
 
   start(hotkey: string): void {
-    if (this.#platform !== 'linux') return;
     if (hasFnOrGlobeToken(hotkey)) {
-      debugLogger.warn('No Linux keyboard tells of its Fn key', { hotkey }, 'hotkey');
+      debugLogger.warn('Only a Mac tells of its Fn key', { hotkey }, 'hotkey');
       return;
     }
-    if (this.#listening?.hotkey === hotkey) return;
-    this.stop();
-    const binary = this.resolveListenerBinary();
-    if (!binary) {
-      this.emit('unavailable', new Error('Linux key listener binary not found'));
-      return;
-    }
-    this.#listen({
-      hotkey,
-      child: spawn(binary, [hotkey], { stdio: ['ignore', 'pipe', 'pipe'] }),
-      isReady: false,
-      isDown: false,
-      lastPressAt: Number.NEGATIVE_INFINITY,
-    });
+    this.run(hotkey, hotkey);
   }
 
   stop(): void {
@@ -71,12 +58,22 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
     const listening = this.#listening;
     setTimeout(() => {
       if (!listening) return;
-      if (performance.now() - listening.lastPressAt > 2 * PRESS_TOLERANCE_MS) listening.child.kill('SIGKILL');
+      if (performance.now() - listening.heardAt > 2 * PRESS_TOLERANCE_MS) listening.child.kill('SIGKILL');
     }, PRESS_TOLERANCE_MS);
   }
 
-  resolveListenerBinary(): string | undefined {
-    return this.#findBinary(`linux-key-listener-${process.arch}`) ?? this.#findBinary('linux-key-listener');
+  /** The program that serves this now, with this argument; one that does already goes on. */
+  protected run(hotkey: string, argument: string): ChildProcess | undefined {
+    if (this.#listening?.hotkey === hotkey) return this.#listening.child;
+    this.stop();
+    const binary = this.#findBinary();
+    if (!binary) {
+      this.emit('unavailable', new Error(`${this.#system} key listener binary not found`));
+      return undefined;
+    }
+    const child = spawn(binary, [argument], { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    this.#listen({ hotkey, child, isReady: false, isDown: false, heardAt: Number.NEGATIVE_INFINITY });
+    return child;
   }
 
   /** What a program still says or does after another took its place concerns nobody. */
@@ -93,7 +90,9 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
       clearTimeout(silence);
       if (!isCurrent()) return;
       this.#listening = undefined;
+      // After a failure another one is started, and sees whether the key is still down.
       if (error) this.emit('error', error);
+      else if (listening.isDown) this.emit('key-up', hotkey);
     };
 
     if (child.stdout) {
@@ -107,12 +106,18 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
     );
     child.once('error', end);
     child.once('close', (code, signal) => {
-      end(code === 0 ? undefined : new Error(`Linux key listener exited with code ${code} signal ${signal}`));
+      const how = `exited with code ${code} signal ${signal}`;
+      end(code === 0 ? undefined : new Error(`${this.#system} key listener ${how}`));
     });
   }
 
   #hear(line: string, listening: Listening): void {
     const { hotkey } = listening;
+    const [, captured] = /^CAPTURE\s+(.+)/.exec(line) ?? [];
+    if (captured) {
+      this.emit('capture', captured);
+      return;
+    }
     switch (line) {
       case 'READY':
         listening.isReady = true;
@@ -123,11 +128,12 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
         return;
       case 'KEY_DOWN':
         listening.isDown = true;
-        listening.lastPressAt = performance.now();
+        listening.heardAt = performance.now();
         this.emit('key-down', hotkey);
         return;
       case 'KEY_UP':
         listening.isDown = false;
+        listening.heardAt = performance.now();
         this.emit('key-up', hotkey);
         return;
       case 'KEY_HELD':
@@ -135,6 +141,9 @@ export class LinuxKeyManager extends EventEmitter<KeyListenerEvents> implements 
         return;
       case 'OTHER_KEY':
         this.emit('other-key');
+        return;
+      case 'CAPTURE_CANCEL':
+        this.emit('capture-cancel');
         return;
       case 'ALIVE':
         return;
