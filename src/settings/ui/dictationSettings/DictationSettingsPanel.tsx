@@ -11,6 +11,9 @@ import { MicrophoneRow, type MicrophoneRowProps } from './MicrophoneRow.tsx';
 import '../panel.css';
 import './dictationSettings.css';
 
+/** Remembered for as long as the window, which gives up its page while it is hidden. */
+const EXPANDED_KEY = 'lookAndSoundExpanded';
+
 export interface DictationSettingsPanelProps extends HotkeyRowProps, MicrophoneRowProps {
   activationMode: ActivationMode;
   onActivationModeChange: (mode: ActivationMode) => void;
@@ -53,7 +56,11 @@ export function DictationSettingsPanel({
             <MicrophoneRow {...rows} />
           </Section.Item>
         </Section>
-        <CellStack ariaLabel="Внешний вид и звуки">
+        <CellStack
+          ariaLabel="Внешний вид и звуки"
+          defaultExpanded={sessionStorage.getItem(EXPANDED_KEY) === 'true'}
+          onExpandedChange={(expanded) => sessionStorage.setItem(EXPANDED_KEY, String(expanded))}
+        >
           <CellStack.Morph rotateEndOnExpand>
             <Cell end={<Cell.Text title={<ChevronDown size={20} />} />}>
               <Cell.Text title="Внешний вид и звуки" />
