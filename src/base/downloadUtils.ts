@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { debugLogger } from './debugLogger.ts';
 import { httpGet } from './httpGet.ts';
-import { trustSystemCertificates } from './webClient.ts';
+import { webFetch } from './webClient.ts';
 
 export const USER_AGENT = 'Vorlen/1.0';
 export const PROGRESS_THROTTLE_MS = 100;
@@ -212,8 +212,7 @@ export async function fetchJson(
 ): Promise<unknown> {
   const headers = new Headers(options.headers);
   if (!headers.has('user-agent')) headers.set('user-agent', USER_AGENT);
-  await trustSystemCertificates();
-  const response = await fetch(url, { headers });
+  const response = await webFetch(url, { headers });
   if (!response.ok) {
     await response.body?.cancel();
     throw httpFailure(`HTTP ${response.status} fetching ${url}`, response.status);

@@ -11,12 +11,21 @@ export async function webClient({ protocol }: URL): Promise<Pick<typeof http, 'g
   return (await import('node:https')).default;
 }
 
-let areTrusted = false;
+/** `fetch`, which must not be called before the system's certificates are there. */
+export async function webFetch(...request: Parameters<typeof fetch>): Promise<Response> {
+  await trustSystemCertificates();
+  return fetch(...request);
+}
+
+let trusted: Promise<void> | undefined;
 
 /** Lets our requests through where a company's own authority signs the traffic. */
-export async function trustSystemCertificates(): Promise<void> {
-  if (areTrusted) return;
-  areTrusted = true;
+function trustSystemCertificates(): Promise<void> {
+  trusted ??= addSystemCertificates();
+  return trusted;
+}
+
+async function addSystemCertificates(): Promise<void> {
   const { getCACertificates, setDefaultCACertificates } = await import('node:tls');
   try {
     const system = getCACertificates('system');

@@ -1,3 +1,5 @@
+import { webFetch } from '../base/webClient.ts';
+
 const ANSWERS_AT_LATEST_MS = 5000;
 
 /** Fails, with what failed and the server's status, unless the server has taken them. */
@@ -7,7 +9,7 @@ export async function postEvents(
   failure: string,
   headers: Record<string, string> = {},
 ): Promise<void> {
-  const answer = await fetch(address, {
+  const answer = await webFetch(address, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...headers },
     body: JSON.stringify(body),

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { downloadFile } from '../base/downloadUtils.ts';
+import { webFetch } from '../base/webClient.ts';
 import type { ShellApp } from '../shell/contract.ts';
 import type { UpdateInfo, UpdateProgress } from './common/updateChannels.ts';
 import { compareVersions } from './compareVersions.ts';
@@ -38,7 +39,7 @@ export class FolderUpdates implements UpdateEngine {
     const { readManifest } = await import('./manifest.ts');
     const address = new URL(`${channel}-linux.yml`, await this.#feed());
     // All that follows is judged by this answer, so it comes from this address and no other.
-    const answer = await fetch(address, {
+    const answer = await webFetch(address, {
       redirect: 'error',
       signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
     });
