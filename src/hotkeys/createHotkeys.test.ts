@@ -323,3 +323,12 @@ test('on Windows the listener is started anew once after the machine slept, unle
   await vi.advanceTimersByTimeAsync(2000);
   expect(restarts).toHaveBeenCalledTimes(1);
 });
+
+test('on a Mac a window that tells its mode, or another hotkey, ends nothing that is held', async () => {
+  await start('push', 'Control+K', 'darwin');
+  shell.press('Control+K');
+  await vi.advanceTimersByTimeAsync(200);
+  changeMode('push');
+  await hotkeys.requests.updateHotkey('GLOBE', { window: settingsWindow, address: '' });
+  expect(told()).toEqual(['start-dictation']);
+});

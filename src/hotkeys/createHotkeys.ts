@@ -9,10 +9,11 @@ import { isNativeListenerHotkey } from './hotkeyKinds.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 import { hotkeyRequests } from './hotkeyRequests.ts';
 import { KeyListenerWiring } from './keyListenerWiring.ts';
+import { GlobeKeyManager } from './listeners/globeKeyManager.ts';
 import type { KeyListener } from './listeners/keyListener.ts';
 import { LinuxKeyManager } from './listeners/linuxKeyManager.ts';
 import { WindowsKeyManager } from './listeners/windowsKeyManager.ts';
-import { checkAndNotifyAccessibility } from './macKeyWiring.ts';
+import { checkAndNotifyAccessibility, followMacKeys, sayWhyGlobeKeyIsDead } from './macKeyWiring.ts';
 
 /** By then the control panel can show what is missing. */
 const ACCESSIBILITY_CHECK_DELAY_MS = 3000;
@@ -35,6 +36,11 @@ export function createHotkeys(
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
   const wiring = new KeyListenerWiring(world);
   const capture = new HotkeyCapture(world);
+  const macKeys = platform === 'darwin' ? new GlobeKeyManager() : undefined;
+  if (macKeys) {
+    followMacKeys(macKeys, { controlPanel, settings, hotkeyManager, commands });
+    macKeys.on('error', (error) => sayWhyGlobeKeyIsDead(shell, error));
+  }
   const ready = once(hotkeyManager, 'hotkey-changed').then(([hotkey]): string | null => hotkey);
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
@@ -59,7 +65,11 @@ export function createHotkeys(
     isSeenByWindows: () => isNativeListenerHotkey(hotkeyManager.getCurrentHotkey(), platform),
     /** The first hotkey that works, or null when none could be had. */
     ready,
-    stop: () => wiring.stop(),
+    start: () => macKeys?.start(),
+    stop() {
+      macKeys?.stop();
+      wiring.stop();
+    },
     sidecars: { hotkeys: () => hotkeyManager.unregisterAll() },
   };
 }

@@ -101,10 +101,12 @@ export class KeyListenerWiring {
 
   /** After every change of hotkey or mode. A press that the listener can't see to its end is ended. */
   follow(): void {
-    const { hotkeyManager, settings, listener, commands } = this.#world;
+    const { hotkeyManager, settings, listener, commands, platform } = this.#world;
     if (commands.isListeningMode || !this.#isHotkeyKnown) return;
-    const isHeard = listener.serves(hotkeyManager.getCurrentHotkey());
-    if (settings.getActivationMode() === 'tap' || !isHeard) commands.pushToTalk.release();
+    const isHeard =
+      settings.getActivationMode() === 'push' && listener.serves(hotkeyManager.getCurrentHotkey());
+    // The listener of macOS is another one, and goes on.
+    if (platform !== 'darwin' && !isHeard) commands.pushToTalk.release();
     this.#listen();
   }
 

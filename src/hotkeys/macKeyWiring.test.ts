@@ -4,7 +4,8 @@ import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { DictationCommands } from './dictationCommands.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
-import { followMacKeys, type MacKeyListener } from './macKeyWiring.ts';
+import type { GlobeKeyManager } from './listeners/globeKeyManager.ts';
+import { followMacKeys } from './macKeyWiring.ts';
 
 class Keyboard extends EventEmitter {
   suppressed: string[] = [];
@@ -27,7 +28,7 @@ async function start(hotkey: string, mode = 'push') {
   const world = { panel, settings, hotkeyManager, listener, power, platform: 'darwin' as const };
   const commands = new DictationCommands(world);
   const keyboard = new Keyboard();
-  followMacKeys(keyboard as unknown as MacKeyListener, {
+  followMacKeys(keyboard as unknown as GlobeKeyManager, {
     controlPanel: { window: null },
     settings,
     hotkeyManager,
@@ -43,6 +44,7 @@ test.each([
   ['GLOBE', 'push', ['globe-down', 50, 'globe-up', 60, 'globe-down'], ['start', 'stop']],
   ['GLOBE', 'push', ['globe-down', 50, 'globe-up', 150, 'globe-down'], ['start', 'stop', 'start']],
   ['GLOBE', 'tap', ['globe-down', 'globe-up'], ['toggle']],
+  ['GLOBE', 'push', ['globe-down', 50, 'ended', 50, 'globe-up'], ['start', 'stop']],
   [
     'RightOption',
     'push',

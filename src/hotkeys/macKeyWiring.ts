@@ -1,8 +1,8 @@
-import type { EventEmitter } from 'node:events';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
+import { i18nMain } from '../base/i18nMain.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
-import type { ShellMac } from '../shell/contract.ts';
+import type { Shell, ShellMac } from '../shell/contract.ts';
 import type { ControlPanel } from '../windows/controlPanel.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import type { DictationCommands } from './dictationCommands.ts';
@@ -13,6 +13,7 @@ import {
   isMouseButtonHotkey,
 } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
+import type { GlobeKeyManager } from './listeners/globeKeyManager.ts';
 
 /** These keys bounce. */
 const POST_STOP_COOLDOWN_MS = 100;
@@ -23,23 +24,6 @@ const rightModToBase: Record<string, string> = {
   RightControl: 'control',
   RightShift: 'shift',
 };
-
-/** What the key listener of macOS tells; it sees all keys that the desktop's shortcuts don't. */
-export interface MacKeyListener
-  extends EventEmitter<{
-    'globe-down': [];
-    'globe-up': [];
-    'right-modifier-down': [name: string];
-    'right-modifier-up': [name: string];
-    /** In lower case, whichever side. */
-    'modifier-up': [name: string];
-    'modifiers-changed': [held: string[]];
-    'mouse-button-down': [button: string];
-    'mouse-button-up': [button: string];
-  }> {
-  /** These reach no other application. */
-  setSuppressedMouseButtons(buttons: string[]): void;
-}
 
 interface World {
   controlPanel: Pick<ControlPanel, 'window'>;
@@ -58,9 +42,27 @@ export function checkAndNotifyAccessibility(
   sendEvent(controlPanel.window ?? undefined, hotkeyChannels.onAccessibilityMissing);
 }
 
+/** The other hotkeys go on working. */
+export function sayWhyGlobeKeyIsDead({ app, dialogs }: Pick<Shell, 'app' | 'dialogs'>, error: Error): void {
+  const hint = app.isPackaged
+    ? 'startup.globeHotkey.details.reinstallHint'
+    : 'startup.globeHotkey.details.devHint';
+  const details = [
+    error.message || i18nMain.t('startup.globeHotkey.details.unknown'),
+    i18nMain.t('startup.globeHotkey.details.fallback'),
+    i18nMain.t(hint),
+  ];
+  void dialogs.showMessage({
+    kind: 'warning',
+    title: i18nMain.t('startup.globeHotkey.title'),
+    message: i18nMain.t('startup.globeHotkey.message'),
+    detail: details.join('\n\n'),
+  });
+}
+
 /** Dictation by the Globe key, a right-hand modifier, a mouse button, or modifiers that are held together. */
 export function followMacKeys(
-  listener: MacKeyListener,
+  listener: Pick<GlobeKeyManager, 'on' | 'setSuppressedMouseButtons'>,
   { controlPanel, settings, hotkeyManager, commands }: World,
 ): void {
   const { pushToTalk } = commands;
@@ -100,6 +102,8 @@ export function followMacKeys(
     if (isComplete) commands.holdOnMac();
     else pushToTalk.release();
   });
+
+  listener.on('ended', () => pushToTalk.release());
 
   listener.on('mouse-button-down', (button) => isHotkey(button) && down());
   listener.on('mouse-button-up', (button) => isHotkey(button) && pushToTalk.release());
