@@ -1,3 +1,4 @@
+import { debugLogger } from '../base/debugLogger.ts';
 import type { Handlers } from '../bridge/channels.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
@@ -22,7 +23,7 @@ export function createUpdates(shell: Shell, windowManager: WindowManager, shutDo
       getUpdateInfo: () => updates.getUpdateInfo(),
     } satisfies Handlers<typeof updateChannels>,
     start() {
-      void engine.removeOlder();
+      engine.removeOlder().catch((error) => debugLogger.warn('An older version stays', { error }, 'updates'));
       updates.checkForUpdatesOnStartup();
     },
     stop: () => updates.cleanup(),

@@ -1,11 +1,10 @@
-import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { promisify } from 'node:util';
-import { downloadFile } from '../base/downloadUtils.ts';
+import { checkDiskSpace, downloadFile } from '../base/downloadUtils.ts';
+import { runTool } from '../base/runTool.ts';
 import { webFetch } from '../base/webClient.ts';
 import type { ShellApp } from '../shell/contract.ts';
 import type { UpdateInfo, UpdateProgress } from './common/updateChannels.ts';
@@ -14,7 +13,11 @@ import type { UpdateEngine } from './updateEngine.ts';
 
 const ANSWER_TIMEOUT_MS = 30_000;
 
-const run = promisify(execFile);
+/** An archive and what it becomes take four times its size, and the person needs some room too. */
+const ROOM_FACTOR = 5;
+
+/** A slow disk takes its time. */
+const UNPACKING = { limitMs: 10 * 60 * 1000 };
 
 /**
  * Updates an installation that is a folder:
@@ -51,9 +54,10 @@ export class FolderUpdates implements UpdateEngine {
     const folder = this.#folderOf(update);
     if (existsSync(folder)) return; // since an earlier run
     const { archiveFor } = await import('./manifest.ts');
-    const { url, sha512, size } = archiveFor(update);
+    const { url, sha512, size = 0 } = archiveFor(update);
+    const { ok } = await checkDiskSpace(dirname(folder), ROOM_FACTOR * size);
+    if (!ok) throw new Error('The disk has no room for the update');
     const archive = `${folder}.tar.gz`;
-    const unpacked = `${folder}.unpacked`;
     await downloadFile(new URL(url, await this.#feed()).href, archive, {
       expectedSize: size,
       onProgress: (transferred, total) =>
@@ -62,14 +66,9 @@ export class FolderUpdates implements UpdateEngine {
     try {
       if ((await digestOf(archive)) !== sha512)
         throw new Error('The update is not the one that was published');
-      await rm(unpacked, { recursive: true, force: true });
-      await mkdir(unpacked);
-      // Beside this process, which would make a dictation wait.
-      await run('tar', ['--extract', '--no-same-owner', '--file', archive, '--directory', unpacked]);
-      await run('sync', ['--file-system', unpacked]); // or a power cut leaves empty files in a complete folder
-      await rename(unpacked, folder);
+      await unpack(archive, folder);
     } finally {
-      for (const left of [archive, unpacked]) await rm(left, { recursive: true, force: true });
+      await rm(archive);
     }
   }
 
@@ -104,4 +103,21 @@ async function digestOf(file: string): Promise<string> {
   const hash = createHash('sha512');
   await pipeline(createReadStream(file), hash);
   return hash.digest('base64');
+}
+
+/** The folder is there only once it is complete. */
+async function unpack(archive: string, folder: string): Promise<void> {
+  const unpacked = `${folder}.unpacked`;
+  await rm(unpacked, { recursive: true, force: true });
+  await mkdir(unpacked);
+  try {
+    // Beside this process, where it would hold up a dictation.
+    const options = ['--no-same-owner', '--file', archive, '--directory', unpacked];
+    await runTool('tar', ['--extract', ...options], UNPACKING);
+    // Or a power cut would leave empty files in a complete folder.
+    await runTool('sync', ['--file-system', unpacked], UNPACKING);
+    await rename(unpacked, folder);
+  } finally {
+    await rm(unpacked, { recursive: true, force: true });
+  }
 }

@@ -2,7 +2,7 @@ import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { EventRow } from '../bridge/channels.ts';
 import { type Payload, sendEvent } from '../bridge/sendEvent.ts';
-import type { Shell } from '../shell/contract.ts';
+import type { MessageBox, Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import {
   type UpdateCheckResult,
@@ -18,6 +18,11 @@ import type { UpdateEngine } from './updateEngine.ts';
 
 const FIRST_CHECK_MS = 3000;
 const CHECK_INTERVAL_MS = 4 * 60 * 60 * 1000;
+/** Of an error, in letters: unpacking may complain of every file. */
+const LONGEST_DETAIL = 300;
+
+/** The buttons of the question, by their places. */
+const [INSTALL, LATER] = [0, 1];
 
 const isOn = (value = '') => ['1', 'true', 'yes', 'on'].includes(value.trim().toLowerCase());
 
@@ -150,8 +155,9 @@ export class UpdateManager {
       step = 'download';
       await this.#fetch(update);
       if (this.#isAsking || (!isAsked && this.#deferral.covers(update.version))) return;
-      if (!(await this.#ask(update.version, { isUnexpected: !isAsked })))
-        return this.#deferral.defer(update.version);
+      const choice = await this.#ask(update.version, { isUnexpected: !isAsked });
+      if (choice === LATER) this.#deferral.defer(update.version);
+      if (choice !== INSTALL) return;
       this.#deferral.clear();
       step = 'install';
       await this.#install(update);
@@ -210,24 +216,21 @@ export class UpdateManager {
     return download.done;
   }
 
-  async #ask(version: string, expectation: { isUnexpected: boolean }): Promise<boolean> {
+  async #ask(version: string, expectation: { isUnexpected: boolean }): Promise<number | undefined> {
     this.#isAsking = true;
-    try {
-      const title = i18nMain.t('updater.readyTitle');
-      const choice = await this.#shell.dialogs.showMessage({
-        kind: 'info',
-        title,
-        message: title,
-        detail: i18nMain.t('updater.readyPrompt', { version }),
-        buttons: [i18nMain.t('updater.install'), i18nMain.t('updater.later')],
-        defaultButton: 0,
-        cancelButton: 1,
-        ...expectation,
-      });
-      return choice === 0;
-    } finally {
-      this.#isAsking = false;
-    }
+    const title = i18nMain.t('updater.readyTitle');
+    const choice = await this.#show({
+      kind: 'info',
+      title,
+      message: title,
+      detail: i18nMain.t('updater.readyPrompt', { version }),
+      buttons: [i18nMain.t('updater.install'), i18nMain.t('updater.later')],
+      defaultButton: INSTALL,
+      cancelButton: LATER,
+      ...expectation,
+    });
+    this.#isAsking = false;
+    return choice;
   }
 
   async #install(update: UpdateInfo): Promise<void> {
@@ -239,12 +242,17 @@ export class UpdateManager {
   }
 
   async #say(what: 'upToDate' | 'checkFailed' | 'downloadFailed' | 'installFailed', error?: unknown) {
-    await this.#shell.dialogs.showMessage({
+    await this.#show({
       kind: error ? 'error' : 'info',
       title: i18nMain.t(`updater.${what}Title`),
       message: i18nMain.t(`updater.${what}Message`),
-      detail: error ? String(error) : undefined,
+      detail: error ? String(error).slice(0, LONGEST_DETAIL) : undefined,
     });
+  }
+
+  /** Answers nothing when the desktop ends before the person has. */
+  #show(box: MessageBox): Promise<number | undefined> {
+    return this.#shell.dialogs.showMessage(box).catch(() => undefined);
   }
 
   #tellWindows<P>(row: EventRow<P>, ...payload: Payload<P>): void {

@@ -246,6 +246,19 @@ describe('on a Linux desktop', () => {
     expect(await answer).toBe(0);
   });
 
+  test('a dialog that nobody expects leaves the keyboard to whoever is typing', async () => {
+    const { shell, desktop } = stage;
+    const editor = await desktop.openEditor();
+    const answer = shell.dialogs.showMessage({ title: 'News', message: 'Now?', isUnexpected: true });
+    const search = ['search', '--sync', '--onlyvisible', '--name', '^News$'];
+    run('xdotool', search);
+    await desktop.keys.type('on');
+    await expect.poll(editor.text).toBe('on');
+    run('xdotool', [...search, 'windowactivate', '--sync']);
+    await desktop.keys.tap('Escape');
+    expect(await answer).toBe(0);
+  });
+
   test('a dialog stops nothing else, and offers the files that were asked for', async () => {
     const { shell, desktop } = stage;
     const folder = join(desktop.home, 'recordings');
