@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeShell, type FakeShell, type FakeWindow } from '../shell/fake.ts';
+import type { DesktopShortcuts, KeybindingAnswer } from './desktops/desktopShortcuts.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 
 let shell: FakeShell;
@@ -14,7 +15,12 @@ beforeEach(() => {
   toggle.mockClear();
 });
 
-function createManager({ platform = 'linux' as NodeJS.Platform, key = '', ownKey = '' } = {}) {
+function createManager({
+  platform = 'linux' as NodeJS.Platform,
+  key = '',
+  ownKey = '',
+  desktop = undefined as DesktopShortcuts | undefined,
+} = {}) {
   panel.page.answerScript = () => ownKey || null;
   const settings = {
     getDictationKey: () => saved.at(-1) ?? key,
@@ -24,7 +30,8 @@ function createManager({ platform = 'linux' as NodeJS.Platform, key = '', ownKey
     },
   };
   const env = { XDG_SESSION_TYPE: 'x11' };
-  return new HotkeyManager({ shell, settings, platform, env, readFnUsage: () => 0 });
+  const openDesktop = async () => desktop;
+  return new HotkeyManager({ shell, settings, platform, env, readFnUsage: () => 0, openDesktop });
 }
 
 const held = () => [...shell.shortcuts.held.keys()];
@@ -129,4 +136,73 @@ test('a pause gives all keys back, and its end takes all again but the cancel ke
   expect(held()).toEqual([]);
   await manager.resume(null, toggle);
   expect(held()).toEqual(['F5', 'Command+J']);
+});
+
+/** A desktop that holds the dictation key itself, and answers so for the keys that it doesn't. */
+function createDesktop(name: DesktopShortcuts['name'], answers: Record<string, KeybindingAnswer>) {
+  const desktop = {
+    name,
+    label: name,
+    yieldsToCapture: true,
+    registeredSlots: new Set<string>(),
+    hotkey: '',
+    isClosed: false,
+    serves: (slot: string) => slot === 'dictation',
+    async registerKeybinding(hotkey: string) {
+      const answer = answers[hotkey] ?? true;
+      if (answer === true) desktop.hotkey = hotkey;
+      return answer;
+    },
+    unregisterKeybinding: async () => true,
+    async close() {
+      desktop.isClosed = true;
+    },
+  };
+  return desktop;
+}
+const all = (answer: KeybindingAnswer) =>
+  Object.fromEntries(
+    ['F8', 'F9', 'Control+Shift+Space', 'Control+Super', 'Alt+K'].map((key) => [key, answer]),
+  );
+
+test.each([
+  ['GNOME', { key: 'F10', ownKey: 'Alt+K' }, {}, 'Alt+K', []],
+  ['GNOME', {}, { 'Control+Super': false }, 'F8', ['F8']],
+  ['Hyprland', {}, {}, 'Control+Super', []],
+  ['KDE', { key: 'Alt+K' }, { 'Alt+K': 'conflict', F8: 'conflict' }, 'F9', ['F9']],
+] as const)('%s holds for %j, when it answers %j, %s', async (name, stored, answers, hotkey, written) => {
+  const desktop = createDesktop(name, answers);
+  const manager = createManager({ ...stored, desktop });
+  await manager.initializeHotkey(panel, toggle);
+  expect([desktop.hotkey, manager.getCurrentHotkey(), saved, held()]).toEqual([hotkey, hotkey, written, []]);
+  expect(news()).toContainEqual(['dictation-key-active', hotkey]);
+});
+
+test.each(['GNOME', 'Hyprland', 'KDE'] as const)(
+  'when %s fails, the shell holds the hotkey',
+  async (name) => {
+    const desktop = createDesktop(name, all(false));
+    const manager = createManager({ desktop });
+    await manager.initializeHotkey(panel, toggle);
+    expect([desktop.isClosed, manager.desktop, held()]).toEqual([true, undefined, ['F8']]);
+  },
+);
+
+test('when other programs have every key on KDE, the windows hear it, and another one can still be chosen', async () => {
+  const desktop = createDesktop('KDE', all('conflict'));
+  const manager = createManager({ key: 'Alt+K', desktop });
+  await manager.initializeHotkey(panel, toggle);
+  const error = 'Could not register "Alt+K". It may be in use by another application.';
+  const suggestions = ['F8', 'F9', 'Control+Shift+Space'];
+  expect(news()).toEqual([['hotkey-registration-failed', { hotkey: 'Alt+K', error, suggestions }]]);
+  expect([manager.getCurrentHotkey(), held()]).toEqual(['Alt+K', []]);
+  expect(await manager.updateHotkey('F10', toggle)).toMatchObject({ success: true });
+});
+
+test('the quit waits for the desktop, but not for ever', async () => {
+  const desktop = createDesktop('KDE', {});
+  const manager = createManager({ desktop });
+  await manager.initializeHotkey(panel, toggle);
+  desktop.close = () => new Promise(() => {});
+  await manager.unregisterAll();
 });

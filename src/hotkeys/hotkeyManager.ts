@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
+import { i18nMain } from '../base/i18nMain.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Shell, ShellWindow } from '../shell/contract.ts';
 import {
@@ -26,6 +27,7 @@ interface World {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
   readFnUsage?: typeof readAppleFnUsageType;
+  openDesktop?: typeof openDesktopShortcuts;
 }
 
 /**
@@ -42,6 +44,7 @@ export class HotkeyManager extends EventEmitter<{
   readonly #platform: NodeJS.Platform;
   readonly #env: NodeJS.ProcessEnv;
   readonly #readFnUsage: typeof readAppleFnUsageType;
+  readonly #openDesktop: typeof openDesktopShortcuts;
   readonly #slots: HotkeySlots;
   readonly #inTurn = inTurn();
   #panel: ShellWindow | undefined;
@@ -52,6 +55,7 @@ export class HotkeyManager extends EventEmitter<{
     platform = process.platform,
     env = process.env,
     readFnUsage = readAppleFnUsageType,
+    openDesktop = openDesktopShortcuts,
   }: World) {
     super();
     this.#shortcuts = shell.shortcuts;
@@ -60,6 +64,7 @@ export class HotkeyManager extends EventEmitter<{
     this.#platform = platform;
     this.#env = env;
     this.#readFnUsage = readFnUsage;
+    this.#openDesktop = openDesktop;
     this.#slots = new HotkeySlots(
       shell.shortcuts,
       platform,
@@ -158,7 +163,7 @@ export class HotkeyManager extends EventEmitter<{
   /** Answers false where the desktop holds no hotkeys itself, or none that we have for it. */
   async #registerWithDesktop(panel: ShellWindow, callback: () => void): Promise<boolean> {
     if (this.#platform !== 'linux') return false;
-    this.#slots.desktop ??= await openDesktopShortcuts(this.#env);
+    this.#slots.desktop ??= await this.#openDesktop(this.#env);
     const { desktop } = this.#slots;
     if (!desktop) return false;
 
@@ -174,7 +179,8 @@ export class HotkeyManager extends EventEmitter<{
     if (knowsKey && (await this.#tryFallbacks(saved, callback))) return true;
     if (knowsKey && desktop.name === 'KDE') {
       this.#slots.setHotkey('dictation', saved);
-      this.#notifyHotkeyFailure(saved, result);
+      const error = i18nMain.t('hotkey.errors.registrationFailed', { hotkey: saved });
+      this.#notifyHotkeyFailure(saved, { ...result, error });
       return true;
     }
     await this.#slots.leaveDesktop();

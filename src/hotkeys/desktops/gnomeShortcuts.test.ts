@@ -13,6 +13,8 @@ test.each([
   ['Alt+Backquote', '<Alt>grave'],
   ['Control+Option+K', '<Control>k'],
   ['CommandOrControl+Meta+PrintScreen', '<Control><Super>Print'],
+  ['Control+Ctrl+K', '<Control><Control>k'],
+  ['Control', false],
   ['Control+Super', false],
   ['F25', false],
   ['GLOBE', false],

@@ -9,14 +9,12 @@ const MAIN = { path: '/kglobalaccel', interface: 'org.kde.KGlobalAccel' };
 const COMPONENT_NAME = 'halvora';
 /** The key that is asked for, in place of one that KDE remembers. */
 const SET_PRESENT = 2;
-/** A key that is held repeats sooner. */
-const LONGEST_REPEAT_MS = 1000;
 
 interface Shortcut {
   code: number;
   callback: () => void;
-  /** When KDE last told of a press whose release it hasn't told yet. */
-  pressedAt: number;
+  /** KDE told of a press, and will tell of its release. */
+  isDown: boolean;
 }
 
 const actionId = (slot: string) => [COMPONENT_NAME, slot, 'Vorlen', `Vorlen ${slot}`];
@@ -31,6 +29,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
   readonly #kglobalaccel: DBusInterface;
   readonly #shortcuts = new Map<string, Shortcut>();
   #isListening = false;
+  #tellsReleases = false;
 
   constructor(isWayland: boolean, bus: MessageBus, kglobalaccel: DBusInterface) {
     this.#isWayland = isWayland;
@@ -59,7 +58,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
         else await this.#kglobalaccel.unRegister(actionId(slot));
         return 'conflict';
       }
-      this.#shortcuts.set(slot, { code, callback, pressedAt: Number.NEGATIVE_INFINITY });
+      this.#shortcuts.set(slot, { code, callback, isDown: false });
       await this.#listen();
       return true;
     } catch (error) {
@@ -121,22 +120,19 @@ export class KDEShortcutManager implements DesktopShortcuts {
     await component.$subscribe('globalShortcutPressed', (_, action: string) => this.#press(action));
     await component.$subscribe('globalShortcutReleased', (_, action: string) => {
       const shortcut = this.#find(action);
-      if (shortcut) shortcut.pressedAt = Number.NEGATIVE_INFINITY;
+      if (shortcut) shortcut.isDown = false;
     });
+    this.#tellsReleases = 'globalShortcutReleased' in component.$signals; // older versions don't
     this.#isListening = true;
   }
 
   /** A key that is held is told of again and again. */
   #press(action: string): void {
     const shortcut = this.#find(action);
-    if (!shortcut) {
-      debugLogger.debug('KDE told of an unknown hotkey', { action }, 'hotkey');
-      return;
-    }
-    const now = performance.now();
-    const isRepeated = now - shortcut.pressedAt < LONGEST_REPEAT_MS;
-    shortcut.pressedAt = now;
-    if (!isRepeated) shortcut.callback();
+    if (!shortcut) debugLogger.debug('KDE told of an unknown hotkey', { action }, 'hotkey');
+    if (!shortcut || shortcut.isDown) return;
+    shortcut.isDown = this.#tellsReleases;
+    shortcut.callback();
   }
 
   /** Some versions give the name that people read: "Vorlen dictation", or "Vorlen" alone. */

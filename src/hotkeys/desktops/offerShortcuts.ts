@@ -3,6 +3,8 @@ import { debugLogger } from '../../base/debugLogger.ts';
 
 const NAME = 'com.halvora.App';
 const PATH = '/com/halvora/App';
+/** For whoever answers over the bus. */
+const TIME_LIMIT_MS = 5000;
 /** Nothing comes in, nothing goes out. */
 const NO_VALUES: MethodDescriptor = ['', '', [], []];
 
@@ -15,7 +17,7 @@ export const shortcutCommand = (method: ShortcutMethod) =>
 export async function openSessionBus(env: NodeJS.ProcessEnv): Promise<MessageBus | undefined> {
   try {
     const { default: dbus } = await import('dbus-native');
-    const bus = dbus.sessionBus({ busAddress: env.DBUS_SESSION_BUS_ADDRESS });
+    const bus = dbus.sessionBus({ busAddress: env.DBUS_SESSION_BUS_ADDRESS, timeout: TIME_LIMIT_MS });
     bus.connection.on('error', (error) => debugLogger.debug('Session bus failed', { error }, 'hotkey'));
     return bus;
   } catch (error) {

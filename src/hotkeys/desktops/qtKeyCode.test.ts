@@ -9,6 +9,7 @@ test.each([
   ['meta + 9', 0x10000039],
   ['Alt+`', 0x08000060],
   ['Control+Super', 0x14000000],
+  ['Control+Ctrl+K', 0x0400004b],
   ['F13', null],
   ['Backquote', null],
   ['Option+K', null],
@@ -20,7 +21,7 @@ test.each([
 
 test.each([
   ['Control+Super', true],
-  ['Alt+Shift', true],
+  ['Alt', true],
   ['Control+A', false],
   ['F8', false],
 ])('%s is made of modifiers only: %s', (hotkey, expected) => {
