@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startDesktop } from './desktop/desktop.ts';
+import { openTestShell } from './shell.ts';
 import { createSpeaker, expectSpoken, type Recording } from './speaker.ts';
 import { recordings, startVorlen } from './vorlen.ts';
 
@@ -16,4 +17,14 @@ test('under sway a spoken sentence stands in an X11 window, and in a native one'
     await expect.poll(speaker.isCapsuleVisible).toBe(false);
     editor.close();
   }
+});
+
+test('what we have on the clipboard outlives the application there, too', async () => {
+  const { shell, close } = await openTestShell({}, { wayland: true });
+  onTestFinished(close);
+  const content = { text: 'copied', formats: {} };
+  await shell.clipboard.write(content);
+  await shell.clipboard.outlive();
+  await expect.poll(() => shell.clipboard.readAll()).not.toBe(content); // but what the keeper offers
+  expect(await shell.clipboard.readAll()).toEqual(content);
 });

@@ -8,11 +8,9 @@ import gi
 gi.require_version('Gtk', '3.0')
 gi.require_version('Gdk', '3.0')
 
-from gi.repository import Gdk  # noqa: E402
+os.environ['GDK_BACKEND'] = 'x11'  # Wayland gives the clipboard only to a window with the focus
 
-Gdk.set_allowed_backends('x11')
-
-from gi.repository import Gtk  # noqa: E402
+from gi.repository import Gdk, Gtk  # noqa: E402
 
 from . import pipe  # noqa: E402
 from .owner import Owner  # noqa: E402
