@@ -182,9 +182,6 @@ const canPass = ({ code = '', statusCode = 0, isTlsError }: DownloadError): bool
 
 function explain(error: DownloadError, signal?: AbortSignal): DownloadError {
   if (signal?.aborted) return failure('Download cancelled', { isAbort: true });
-  // A host that can't be reached at any of its addresses: Node leaves the message to each of them.
-  if (error instanceof AggregateError)
-    error.message ||= error.errors.map(({ message }) => message).join(', ');
   const isTlsError =
     TLS_ERROR_CODES.has(error.code ?? '') || error.message.includes('unable to get local issuer certificate');
   return isTlsError
