@@ -41,15 +41,16 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
       host,
       heartbeat,
       prepare: async () => {
-        this.#profile = openProfile(this.getFolder('userData'));
+        // Also for a host that comes after another: the disk may have become full. What is in memory already stays.
+        if (this.keepsSettings) this.#profile = openProfile(this.getFolder('userData'));
         this.#prefersDark = await host.call<boolean>('app.start', {
           name: this.name,
           desktopFile: this.#desktopFile,
           icon: join(resourcesFolder, 'icons/icon.png'),
           theme: this.#theme,
           pagesFolder: pages,
-          profile: this.#profile.folder,
-          diskIsFull: !this.#profile.isLasting,
+          profile: this.#profile?.folder,
+          diskIsFull: !this.keepsSettings,
           developer: !this.isPackaged,
         });
       },
