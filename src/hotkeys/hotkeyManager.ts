@@ -74,7 +74,10 @@ export class HotkeyManager extends EventEmitter<{
 
   /** The dictation hotkey that works now. */
   getCurrentHotkey(): string | null {
-    return this.#slots.getHotkey('dictation');
+    return this.getSlotHotkey('dictation');
+  }
+  getSlotHotkey(name: string): string | null {
+    return this.#slots.getHotkey(name);
   }
   getEffectiveDefaultHotkey(): string {
     const hotkey = getEffectiveDefaultHotkey(this.#platform, this.#env, this.#readFnUsage);

@@ -107,8 +107,10 @@ export function followMacKeys(
 
   listener.on('mouse-button-down', (button) => isHotkey(button) && down());
   listener.on('mouse-button-up', (button) => isHotkey(button) && pushToTalk.release());
-  const suppress = (hotkey: string | null) =>
-    listener.setSuppressedMouseButtons(hotkey && isMouseButtonHotkey(hotkey) ? [hotkey] : []);
+  const suppress = (hotkey: string | null) => {
+    const hotkeys = hotkey ? [hotkey, hotkeyManager.getSlotHotkey('agent')] : [];
+    listener.setSuppressedMouseButtons(hotkeys.filter((name): name is string => isMouseButtonHotkey(name)));
+  };
   suppress(hotkeyManager.getCurrentHotkey());
   hotkeyManager.on('hotkey-changed', suppress);
 }

@@ -10,6 +10,8 @@ import type { KeyListener, KeyListenerEvents } from './keyListener.ts';
 const LONGEST_SILENCE_MS = 30_000;
 /** As far apart may the program and the desktop tell of one press. */
 const PRESS_TOLERANCE_MS = 250;
+/** Some desktops tell of a held key again and again, sooner than this. */
+const LONGEST_REPEAT_MS = 1000;
 
 interface Listening {
   hotkey: string;
@@ -25,6 +27,7 @@ export class KeyListenerProgram extends EventEmitter<KeyListenerEvents> implemen
   readonly #system: 'Linux' | 'Windows';
   readonly #findBinary: () => string | undefined;
   #listening: Listening | undefined;
+  #expectedAt = Number.NEGATIVE_INFINITY;
 
   constructor(system: 'Linux' | 'Windows', findBinary: () => string | undefined) {
     super();
@@ -56,8 +59,10 @@ export class KeyListenerProgram extends EventEmitter<KeyListenerEvents> implemen
 
   expectPress(): void {
     const listening = this.#listening;
+    const isRepeated = performance.now() - this.#expectedAt < LONGEST_REPEAT_MS;
+    this.#expectedAt = performance.now();
     setTimeout(() => {
-      if (!listening) return;
+      if (!listening || isRepeated) return;
       if (performance.now() - listening.heardAt > 2 * PRESS_TOLERANCE_MS) listening.child.kill('SIGKILL');
     }, PRESS_TOLERANCE_MS);
   }

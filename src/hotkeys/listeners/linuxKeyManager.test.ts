@@ -103,6 +103,21 @@ test('a key may be held for a minute; one that the listener says nothing more of
   expect(events).toEqual(['key-down F8', 'key-up F8']);
 });
 
+test('a desktop that tells of a held key again and again doesn’t make the listener fail', async () => {
+  listenWith(`echo READY; echo KEY_DOWN; ${WAIT}`);
+  manager.start('F8');
+  await vi.waitUntil(() => events.length === 2);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
+  for (let repeat = 0; repeat < 50; repeat++) {
+    manager.expectPress();
+    vi.advanceTimersByTime(repeat ? 40 : 500);
+  }
+  vi.useRealTimers();
+  expect(manager.serves('F8')).toBe(true);
+  await pause(50);
+  expect(events).toHaveLength(2);
+});
+
 test('a listener that hangs fails at the next press that the desktop sees', async () => {
   listenWith(`echo READY; ${WAIT}`);
   manager.start('F8');
