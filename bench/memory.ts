@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Desktop, startDesktop } from '../test/desktop/desktop.ts';
 import { processesOf } from '../test/shell.ts';
-import { quitVorlen, startVorlen } from '../test/vorlen.ts';
+import { quitVorlen, rememberSetting, startVorlen } from '../test/vorlen.ts';
 import { familyOf, memoryOf } from './tools/processes.ts';
 
-/** A control panel that was closed gives up its page after a minute. */
+/** After a minute a closed control panel gives up its page, and npm what it needed to start. */
 const REST_MS = 70_000;
 
 const model = join(import.meta.dirname, '../resources/corvena-model/v3_e2e_rnnt_');
@@ -23,6 +23,7 @@ type Part = 'npm' | 'main process' | 'desktop host and dictation page' | 'recogn
 export default async function memory() {
   await using desktop = await startDesktop();
   desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });
+  await rememberSetting(desktop, 'quastelOnboardingCompleted', 'true');
   await startVorlen(desktop); // once, so that it and the drawing library have compiled what they keep
   await quitVorlen(desktop);
   const npm = await startVorlen(desktop);
@@ -64,7 +65,7 @@ async function weighBareParts(desktop: Desktop): Promise<Record<Part, number>> {
   const npm = desktop.start('npm', ['start', '--silent'], { cwd: folder.path });
   const recogniser = desktop.start(process.execPath, ['--input-type=module', '-e', ONNX_RUNTIME]);
   const page = desktop.start('/usr/bin/python3', ['-Es', join(import.meta.dirname, 'tools/emptyPage.py')]);
-  await pause(10_000);
+  await pause(REST_MS);
   const [npmItself = 0, ...node] = familyOf(npm.pid as number);
   return {
     npm: memoryOf([npmItself]),
