@@ -162,6 +162,21 @@ test('on KDE a held hotkey is one press, and other programs get it back at the q
   expect(await claim(altR)).toEqual([altR]);
 });
 
+test('on KDE the hotkey still works when its service has been started anew', async () => {
+  const service = desktop.start('kglobalaccel5');
+  await waitForName('org.kde.kglobalaccel');
+  const app = await start({ XDG_CURRENT_DESKTOP: 'KDE' });
+  service.kill('SIGKILL');
+  await once(service, 'exit');
+  desktop.start('kglobalaccel5');
+  const press = async () => {
+    await desktop.keys.tap('F8');
+    return app.toggles();
+  };
+  await expect.poll(press, { timeout: 30_000 }).toBeGreaterThan(0);
+  await app.quit();
+});
+
 /** KDE's service as newer versions are: it tells whose a key is. */
 async function standInForKDE(owners: Record<number, string>) {
   const bus = await openSessionBus(desktop.env);

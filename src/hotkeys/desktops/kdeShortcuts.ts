@@ -123,7 +123,22 @@ export class KDEShortcutManager implements DesktopShortcuts {
       if (shortcut) shortcut.isDown = false;
     });
     this.#tellsReleases = 'globalShortcutReleased' in component.$signals; // older versions don't
+    const daemon = await this.#bus
+      .getService('org.freedesktop.DBus')
+      .getInterface('/org/freedesktop/DBus', 'org.freedesktop.DBus');
+    await daemon.$subscribe('NameOwnerChanged', (name: string, _, owner: string) => {
+      if (name === SERVICE && owner) void this.#registerAgain();
+    });
     this.#isListening = true;
+  }
+
+  /** KDE's service was started anew, and knows nobody yet. */
+  async #registerAgain(): Promise<void> {
+    for (const [slot, shortcut] of this.#shortcuts) {
+      shortcut.isDown = false;
+      const isOurs = await this.#assign(slot, shortcut.code).catch(() => false);
+      debugLogger.info("KDE's shortcuts were restarted", { slot, isOurs }, 'hotkey');
+    }
   }
 
   /** A key that is held is told of again and again. */
