@@ -21,6 +21,15 @@ type Child = ChildProcess | null | undefined;
 const isRunning = (child: Child): child is ChildProcess & { pid: number } =>
   child?.pid !== undefined && child.exitCode === null && child.signalCode === null;
 
+export function isProcessAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
 /** Signals one child. Never fails. */
 export function killProcess(
   child: Child,

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { debugLogger } from './debugLogger.ts';
+import { isProcessAlive } from './processUtils.ts';
 import type { SidecarPidFile } from './sidecarPidFile.ts';
 
 /** What the command of each sidecar must contain. A pid may by now belong to somebody else's program. */
@@ -19,15 +20,6 @@ export function reapStaleSidecars(pidFile: SidecarPidFile, platform = process.pl
       terminate(pid, platform);
     }
     pidFile.clear(name);
-  }
-}
-
-export function isProcessAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }
 

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { mkdtempDisposable, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
-import { isProcessAlive } from './sidecarReaper.ts';
+import { isProcessAlive } from './processUtils.ts';
 
 /**
  * A folder for temporary files whose path native programs can read: on Windows the usual one holds the user's
