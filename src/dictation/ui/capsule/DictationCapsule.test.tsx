@@ -37,6 +37,11 @@ it('tries again twice where nothing can be drawn, and says what it does all the 
 
   rerender(<DictationCapsule phase="transcribing" />);
   expect(screen.getByRole('status', { name: 'Распознаём речь' })).toBe(capsule);
+
+  rerender(<DictationCapsule />);
+  expect(screen.queryByRole('status')).toBeNull();
+  rerender(<DictationCapsule phase="listening" />);
+  expect(retries().slice(3)).toEqual([failure(0)]);
 });
 
 it('tries nothing any more once it is gone', () => {

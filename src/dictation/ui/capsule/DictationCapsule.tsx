@@ -47,6 +47,14 @@ export function DictationCapsule({
     if (!isSame) animation.current?.lookChanged();
   });
 
+  // Where nothing could be drawn any more, the next dictation begins with a new canvas.
+  const isWanted = phase !== undefined;
+  useEffect(() => {
+    if (!isWanted || !canvas.current?.dataset.fallback) return;
+    retries.current = 0;
+    setBuild((count) => count + 1);
+  }, [isWanted]);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new build starts anew
   useEffect(() => {
     const element = canvas.current;
@@ -89,7 +97,13 @@ export function DictationCapsule({
       data-renderer-fallback={hasFailed || undefined}
     >
       {/* biome-ignore lint/a11y/noAriaHiddenOnFocusable: this canvas takes no focus */}
-      <canvas ref={canvas} className="virrel-capsule-canvas" data-visual-state={state} aria-hidden="true" />
+      <canvas
+        key={build}
+        ref={canvas}
+        className="virrel-capsule-canvas"
+        data-visual-state={state}
+        aria-hidden="true"
+      />
     </div>
   );
 }

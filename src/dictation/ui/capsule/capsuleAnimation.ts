@@ -18,7 +18,7 @@ const LONGEST_STEP = 0.1;
  * Milliseconds for one drawing. Where it takes longer, as on a small or busy machine without a graphics card, every
  * second frame must do, or drawing would take the processor from the recognition.
  */
-const SLOW = 3;
+const SLOW = 4;
 /** Between two such drawings, in milliseconds: every second frame of most displays. */
 const PAUSE = 25;
 const SETTLING_FRAMES = 120;
