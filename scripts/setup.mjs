@@ -63,12 +63,15 @@ const desktopPackages = `
   xwayland
 `;
 
-/** Those of tests alone: of other desktops, and the compiler for Windows. */
+/** Those of tests alone: of other desktops, a player of music, and the compiler for Windows. */
 const testPackages = `
   gcc-mingw-w64-x86-64-win32
   gnome-settings-daemon-common
   libglib2.0-bin
   libkf5globalaccel-bin
+  mpv
+  mpv-mpris
+  playerctl
 `;
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));

@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { i18nMain } from '../base/i18nMain.ts';
+import { inTurn } from '../base/inTurn.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Shell, ShellWindow } from '../shell/contract.ts';
 import {
@@ -15,7 +16,6 @@ import type { DesktopShortcuts } from './desktops/desktopShortcuts.ts';
 import { openDesktopShortcuts } from './desktops/openDesktopShortcuts.ts';
 import { DEFAULT_HOTKEY, FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './hotkeyDefaults.ts';
 import { HotkeySlots } from './hotkeySlots.ts';
-import { inTurn } from './inTurn.ts';
 import { isFnUsageAvailable, readAppleFnUsageType } from './macosFnUsage.ts';
 
 /** What a desktop needs to give its keys back. */

@@ -1,7 +1,9 @@
 import type { Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import { ClipboardManager } from './clipboardManager.ts';
+import { mediaChannels } from './common/mediaChannels.ts';
 import { outputChannels } from './common/outputChannels.ts';
+import { MediaPlayer } from './media/mediaPlayer.ts';
 import { pasteRequests } from './pasteRequests.ts';
 
 interface Hotkeys {
@@ -11,9 +13,15 @@ interface Hotkeys {
 /** Brings text into the application that has the focus. */
 export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys: Hotkeys) {
   const clipboardManager = new ClipboardManager(shell, { isHotkeySeen: hotkeys.isSeenByWindows });
+  const mediaPlayer = new MediaPlayer();
   return {
-    channels: outputChannels,
-    requests: pasteRequests(clipboardManager, () => windowManager.mainWindow),
+    channels: { ...outputChannels, ...mediaChannels },
+    requests: {
+      ...pasteRequests(clipboardManager, () => windowManager.mainWindow),
+      pauseMediaPlayback: () => mediaPlayer.pauseMedia(),
+      resumeMediaPlayback: () => mediaPlayer.resumeMedia(),
+      toggleMediaPlayback: () => mediaPlayer.toggleMedia(),
+    },
     start() {
       clipboardManager.preWarm();
       windowManager.mainWindow?.on('shown', () => clipboardManager.prepare());

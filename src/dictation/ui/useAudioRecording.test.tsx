@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { stubBridge } from '../../../test/bridge.ts';
 import { useSettingsStore } from '../../settings/ui/settingsStore.ts';
 import type { UnfinishedRecording } from '../../speech/common/speechChannels.ts';
@@ -92,6 +92,8 @@ const bridge = {
   registerCancelHotkey: vi.fn(async () => {}),
   unregisterCancelHotkey: vi.fn(async () => {}),
   hideDictationPanel: vi.fn(async () => {}),
+  pauseMediaPlayback: vi.fn(async () => true),
+  resumeMediaPlayback: vi.fn(async () => true),
 };
 
 beforeEach(() => {
@@ -463,6 +465,28 @@ test('the cancel key is taken only while recording, and given back by a page tha
   expect(bridge.unregisterCancelHotkey).toHaveBeenCalledTimes(2);
   expect(engine).toEqual([]);
   expect(endings()).toMatchObject([{ outcome: 'cancelled' }]);
+});
+
+test('music pauses until the last of several dictations is over, if that is wanted', async () => {
+  open();
+  await dictate(500);
+  engine.shift()?.answer('раз');
+  await wait();
+  expect(bridge.pauseMediaPlayback).not.toHaveBeenCalled();
+
+  useSettingsStore.setState({ pauseMediaOnDictation: true });
+  onTestFinished(() => useSettingsStore.setState({ pauseMediaOnDictation: false }));
+  await dictate(500);
+  await tell('start');
+  engine[0]?.answer('два');
+  await wait();
+  expect(bridge.resumeMediaPlayback).not.toHaveBeenCalled();
+  await speak(500);
+  await tell('stop');
+  engine[1]?.answer('три');
+  await wait();
+  expect(bridge.pauseMediaPlayback).toHaveBeenCalledOnce();
+  expect(bridge.resumeMediaPlayback).toHaveBeenCalledOnce();
 });
 
 test('a view that goes while recording lets go of everything, and the next one starts afresh', async () => {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useSta
 import { logger } from '../../base/ui/logger.ts';
 import { trackTelemetryEvent } from '../../base/ui/telemetry.ts';
 import { i18n } from '../../settings/ui/i18n.ts';
+import { getSettings } from '../../settings/ui/settingsStore.ts';
 import { type MeterReading, normalizeAudioLevel, smoothAudioLevel } from './audioLevel.ts';
 import { AudioManager } from './audioManager.ts';
 import { resumeCapture } from './capture.ts';
@@ -78,6 +79,14 @@ export function useAudioRecording(toast?: Notify) {
     if (isRecording) void globalThis.bridge?.registerCancelHotkey(CANCEL_KEY);
     else void globalThis.bridge?.unregisterCancelHotkey();
   }, [isRecording]);
+
+  // Until the last text is there, since the next dictation may begin before it.
+  const isDictating = isRecording || state.isProcessing;
+  useEffect(() => {
+    if (!isDictating || !getSettings().pauseMediaOnDictation) return;
+    void globalThis.bridge?.pauseMediaPlayback();
+    return () => void globalThis.bridge?.resumeMediaPlayback();
+  }, [isDictating]);
 
   const cancelRecording = useCallback(() => recorder.current?.cancelRecording(), []);
   const cancelProcessing = useCallback(() => recorder.current?.cancelProcessing(), []);
