@@ -1,4 +1,5 @@
 import { startTransition } from 'react';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { getCachedPlatform } from '../../base/ui/platform.ts';
 import { SettingsProvider } from '../../settings/ui/SettingsProvider.tsx';
@@ -12,14 +13,16 @@ document.documentElement.dataset.platform = getCachedPlatform();
 // Before the first view is drawn, so that a dark desktop sees no white flash.
 applyTheme('auto');
 
-// The first frame shows the view. React would begin with the loader, and leave it for a third of a second.
 await viewIsLoaded;
-startTransition(() =>
+const render = () =>
   createRoot(document.getElementById('root') as HTMLElement).render(
     <ErrorBoundary>
       <SettingsProvider>
         <AppRouter />
       </SettingsProvider>
     </ErrorBoundary>,
-  ),
-);
+  );
+// The first frame shows the view. React would begin with the loader, and leave it for a third of a second.
+if (viewIsLoaded) startTransition(render);
+// From the overlay's first answer on the hotkey works, so by then it must be ready to listen.
+else flushSync(render);

@@ -73,6 +73,13 @@ async function open(query?: Record<string, string>): Promise<ShellWindow> {
 
 const stored = (window: ShellWindow, key: string) => window.page.run(`localStorage.getItem('${key}')`);
 
+test('the overlay has prepared its capsule when it first answers: from then on the hotkey works', async () => {
+  const { page } = shell.windows.create({ width: 168, height: 119, transparent: true, show: false });
+  await page.load();
+  // Only a canvas that the graphics card draws refuses this.
+  expect(await page.run(`document.querySelector('canvas')?.getContext('2d')`)).toBeNull();
+});
+
 test('two windows of the one page show their own views and agree on the settings', async () => {
   const overlay = await open();
   const controlPanel = await open({ panel: 'true' });
