@@ -4,7 +4,7 @@
 //
 //   linux-fast-paste [--window ID] [KEYS]      through the X server
 //   linux-fast-paste --uinput [KEYS]           through a virtual keyboard of the kernel
-//   linux-fast-paste --portal …                not built in: exit code 5
+//   linux-fast-paste --portal …                through the desktop's portal, see linux-portal-paste.c
 //   linux-fast-paste --media-play-pause
 //   linux-fast-paste --target                  sends nothing: prints the focused window's id (0: none has the focus),
 //                                              process id, class, and the X server's time of what was last typed or
@@ -22,6 +22,7 @@
 #include <X11/keysym.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
 #include <linux/uinput.h>
 #include <stdbool.h>
 #include <stdio.h>
@@ -211,6 +212,15 @@ static int send_through_kernel(const Key *keys, int count) {
   return sent ? 0 : fail("The virtual keyboard took no keys");
 }
 
+// A program of its own, beside this one: no other paste shall wait for the libraries that it needs.
+static int become_portal_paste(char **argv) {
+  char path[PATH_MAX] = "";
+  if (readlink("/proc/self/exe", path, sizeof path - 1) < 0) return NO_PORTAL;
+  strcpy(strrchr(path, '/') + 1, "linux-portal-paste");
+  execv(path, argv);
+  return NO_PORTAL;
+}
+
 int main(int argc, char **argv) {
   Key keys[MOST_KEYS] = {CTRL, V};
   int count = 2;
@@ -229,7 +239,7 @@ int main(int argc, char **argv) {
     } else if (!strcmp(argv[i], "--target")) {
       return print_target();
     } else if (!strcmp(argv[i], "--portal")) {
-      return NO_PORTAL;
+      return become_portal_paste(argv);
     } else if (!strcmp(argv[i], "--window") && i + 1 < argc) {
       window = strtoul(argv[++i], NULL, 10);
     } else {

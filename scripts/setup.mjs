@@ -32,6 +32,7 @@ const applicationPackages = `
   gstreamer1.0-plugins-good
   gstreamer1.0-pulseaudio
   libc6-dev
+  libglib2.0-dev
   libx11-dev
   libxi-dev
   libxtst-dev

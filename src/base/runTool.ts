@@ -46,7 +46,8 @@ export function runTool(command: string, args: string[], options: ToolOptions): 
       clearTimeout(limit);
       if (code === 0) return resolve(printed);
       const reason = complaint.trim();
-      reject(new Error(`${command} exited with code ${code}${reason && `: ${reason}`}`));
+      const message = `${command} exited with code ${code}${reason && `: ${reason}`}`;
+      reject(Object.assign(new Error(message), { exitCode: code }));
     });
 
     // A tool that ends without reading closes the pipe; its exit code tells the rest.

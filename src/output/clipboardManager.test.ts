@@ -33,7 +33,7 @@ function machine({ programs, env = {} }: StandIns) {
     writeFileSync(join(folder, name), lines.join('\n'));
     chmodSync(join(folder, name), 0o755);
   }
-  const fullEnv = { FOCUS: '42', ...env, PATH: folder };
+  const fullEnv = { FOCUS: '42', HOME: folder, ...env, PATH: folder };
   const helper = 'linux-fast-paste';
   const tools = new PasteTools(fullEnv, () => (helper in programs ? join(folder, helper) : undefined));
   const shell = createFakeShell();
@@ -102,7 +102,7 @@ describe('the way a paste takes', () => {
       'wtype',
     ],
     [
-      'a virtual keyboard that fails leads to the X side, then to the tools',
+      'a virtual keyboard that fails leads to the portal, to the X side, then to the tools',
       {
         programs: {
           xdotool: editor,
@@ -112,8 +112,19 @@ describe('the way a paste takes', () => {
         },
         env: gnome,
       },
-      ['linux-fast-paste --uinput', 'linux-fast-paste --window 42', 'ydotool key 29:1 47:1 47:0 29:0'],
+      [
+        'linux-fast-paste --uinput',
+        'linux-fast-paste --portal',
+        'linux-fast-paste --window 42',
+        'ydotool key 29:1 47:1 47:0 29:0',
+      ],
       'ydotool',
+    ],
+    [
+      'KDE is asked first',
+      { programs: { xdotool: kitty, 'linux-fast-paste': 'echo none' }, env: { ...kde, DISPLAY: ':0' } },
+      ['linux-fast-paste --portal --terminal'],
+      'portal',
     ],
   ])('%s', async (_, standIns, calls, method) => {
     const { manager } = machine(standIns);
@@ -248,19 +259,19 @@ test('KWin gets a script that only we can have written', async () => {
     programs: {
       qdbus6: 'echo 3',
       journalctl: `echo "HV_CLASS_${process.pid}:org.kde.kate"`,
-      'linux-fast-paste': '',
+      'linux-fast-paste': 'echo none',
     },
     env: kde,
   });
 
   writeFileSync(script, 'planted');
   await manager.pasteText('x');
-  expect(sent()).toEqual(['linux-fast-paste --uinput --shift-insert']);
+  expect(sent()).toEqual(['linux-fast-paste --portal --shift-insert']);
 
   rmSync(script);
   await manager.pasteText('x');
   expect(sent()).toContain(`qdbus6 org.kde.KWin /Scripting loadScript ${script}`);
-  expect(sent().at(-1)).toBe('linux-fast-paste --uinput');
+  expect(sent().at(-1)).toBe('linux-fast-paste --portal --restore-token none');
   expect(statSync(script).mode & 0o777).toBe(0o600);
   vi.unstubAllEnvs();
 });

@@ -5,13 +5,14 @@ import { runTool } from '../base/runTool.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
+import type { PortalPaste } from './portalPaste.ts';
 
 const TOOL_LIMIT_MS = 2000;
 /** An X11 application needs a moment to see the new clipboard owner. */
 const TOOL_DELAY_MS = 50;
 
 export type LinuxPasteMethod =
-  'uinput' | 'xtest' | 'xtest-xwayland' | 'wtype' | 'xdotool' | 'ydotool' | 'xdotool-type';
+  'portal' | 'uinput' | 'xtest' | 'xtest-xwayland' | 'wtype' | 'xdotool' | 'ydotool' | 'xdotool-type';
 
 type Tool = 'wtype' | 'xdotool' | 'ydotool';
 
@@ -75,6 +76,7 @@ export interface LinuxPaste {
   session: LinuxSessionInfo;
   target: PasteTarget;
   tools: PasteTools;
+  portal: PortalPaste;
   env: NodeJS.ProcessEnv;
 }
 
@@ -134,7 +136,7 @@ const canReachByX = ({ session, target }: LinuxPaste) =>
   !session.isWayland || (session.xwaylandAvailable && !target.isElsewhere);
 
 async function pasteByHelper(paste: LinuxPaste): Promise<LinuxPasteMethod | undefined> {
-  const { keystroke, session, target, tools, env } = paste;
+  const { keystroke, session, target, tools, portal, env } = paste;
   const helper = tools.resolveLinuxFastPasteBinary();
   if (!helper) return undefined;
 
@@ -153,7 +155,9 @@ async function pasteByHelper(paste: LinuxPaste): Promise<LinuxPasteMethod | unde
   const window = target.windowId ? ['--window', target.windowId] : [];
 
   if (!session.isWayland) return (await works(...window)) ? 'xtest' : undefined;
+  if (session.isKde && (await portal.paste(helper, keystroke.flag))) return 'portal';
   if (await works('--uinput')) return 'uinput';
+  if (session.isGnome && (await portal.paste(helper, keystroke.flag))) return 'portal';
   if (canReachByX(paste) && (await works(...window))) return 'xtest-xwayland';
   return undefined;
 }

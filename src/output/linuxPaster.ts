@@ -10,6 +10,7 @@ import { getLinuxSessionInfo } from './linuxSession.ts';
 import type { Pasted, Paster } from './paster.ts';
 import { detectPasteTarget, focusedXWindow, type PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
+import { PortalPaste } from './portalPaste.ts';
 import { untilRead } from './untilRead.ts';
 
 /** How long the text stays on the clipboard; where the desktop tells who reads it, from then on. */
@@ -48,6 +49,7 @@ const describe = (result: Partial<PasteOutcome>): PasteOutcome => ({
 export class LinuxPaster implements Paster {
   readonly #env: NodeJS.ProcessEnv;
   readonly #tools: PasteTools;
+  readonly #portal: PortalPaste;
   readonly #clipboard: LinuxClipboard;
   readonly #shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>;
   readonly #joiner: DictationJoiner;
@@ -58,6 +60,7 @@ export class LinuxPaster implements Paster {
   ) {
     this.#env = env;
     this.#tools = tools;
+    this.#portal = new PortalPaste(env);
     this.#clipboard = clipboard;
     this.#shell = shell;
     const focusedWindow = () => focusedXWindow(getLinuxSessionInfo(env), tools, env);
@@ -95,7 +98,8 @@ export class LinuxPaster implements Paster {
     const writePrimary = (text: string) => this.#clipboard.write({ text }, isNative, 'primary');
     if (usesPrimary) await writePrimary(text);
     const readyAt = performance.now();
-    const paste = { text, keystroke, session, target, tools: this.#tools, env: this.#env };
+    const [tools, portal, env] = [this.#tools, this.#portal, this.#env];
+    const paste = { text, keystroke, session, target, tools, portal, env };
     const method = await pasteLinux(paste).catch(async (error) => {
       await writePrimary(text); // for whoever pastes by hand with the middle button
       throw error;
