@@ -149,10 +149,10 @@ static void mark(Display *display) {
 // The dictation key may still be down. A modifier would turn the keystroke into another one, and a key that a program
 // holds as its shortcut keeps the whole keyboard from all others.
 static void release_held_keys(Display *display) {
-  char down[32];
-  XQueryKeymap(display, down);
   XModifierKeymap *modifiers = XGetModifierMapping(display);
   int most = modifiers->max_keypermod;
+  char down[32];
+  XQueryKeymap(display, down); // last: who presses the dictation key after it keeps the keystroke from the window
   mark(display);
   for (int code = 8; code < 256; code++) {
     bool is_lock = memchr(modifiers->modifiermap + LockMapIndex * most, code, most);
