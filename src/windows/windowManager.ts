@@ -41,7 +41,11 @@ export class WindowManager {
 
   async createMainWindow(): Promise<void> {
     await this.dictationPanel.create();
-    this.initializeHotkey();
+    // One that has loaded still prepares for the first dictation, and answers when that is done.
+    void this.mainWindow?.page
+      .run('0')
+      .catch(() => {})
+      .then(() => this.initializeHotkey());
     this.#setMainMenu();
   }
 
