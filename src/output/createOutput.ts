@@ -1,3 +1,4 @@
+import { debugLogger } from '../base/debugLogger.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import { ClipboardManager } from './clipboardManager.ts';
@@ -5,6 +6,7 @@ import { mediaChannels } from './common/mediaChannels.ts';
 import { outputChannels } from './common/outputChannels.ts';
 import { MediaPlayer } from './media/mediaPlayer.ts';
 import { pasteRequests } from './pasteRequests.ts';
+import { ensureYdotool } from './ydotoolSetup.ts';
 
 interface Hotkeys {
   isSeenByWindows(): boolean;
@@ -24,6 +26,9 @@ export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys
     },
     start() {
       clipboardManager.preWarm();
+      ensureYdotool(shell.dialogs).catch((error) =>
+        debugLogger.warn('ydotool setup error', { error }, 'clipboard'),
+      );
       windowManager.mainWindow?.on('shown', () => clipboardManager.prepare());
     },
     sidecars: { clipboard: () => clipboardManager.leave() },

@@ -5,6 +5,7 @@ import type { Sender, ShellWindow } from '../shell/contract.ts';
 import type { ClipboardManager } from './clipboardManager.ts';
 import type { outputChannels } from './common/outputChannels.ts';
 import { checkPasteTools } from './pasteToolsReport.ts';
+import { getYdotoolStatus } from './ydotoolSetup.ts';
 
 const FOCUS_HAND_OFF_MS = 80;
 
@@ -33,6 +34,7 @@ export const pasteRequests = (
     return outcome;
   },
   checkPasteTools: () => checkPasteTools(),
+  getYdotoolStatus: () => getYdotoolStatus(),
   readClipboard: () => clipboardManager.readClipboard(),
   writeClipboard: (text) => clipboardManager.writeClipboard(text),
 });

@@ -42,9 +42,27 @@ export interface PasteToolsResult {
   recommendedInstall?: string;
 }
 
+/** What ydotool, one of the ways to paste under Wayland, has of what it needs. */
+export interface YdotoolStatus {
+  isLinux: boolean;
+  isWayland: boolean;
+  hasYdotool: boolean;
+  hasYdotoold: boolean;
+  daemonRunning: boolean;
+  /** systemd can start the daemon for its user. */
+  hasService: boolean;
+  hasUinput: boolean;
+  hasUdevRule: boolean;
+  /** The user is in the group "input". */
+  hasGroup: boolean;
+  isNixOS: boolean;
+  allGood: boolean;
+}
+
 export const outputChannels = {
   pasteText: request<(text: string, options?: PasteOptions) => PasteOutcome>('paste-text', 2),
   checkPasteTools: request<() => PasteToolsResult>('check-paste-tools'),
+  getYdotoolStatus: request<() => YdotoolStatus>('get-ydotool-status'),
   readClipboard: request<() => string>('read-clipboard'),
   writeClipboard: request<(text: string) => { success: true }>('write-clipboard', 1),
 };
