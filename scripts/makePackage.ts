@@ -14,7 +14,7 @@ import { parseArgs } from 'node:util';
 import { create } from 'tar';
 import { stringify } from 'yaml';
 import packageJson from '../package.json' with { type: 'json' };
-import { isFeedAddress } from '../src/updates/feedAddress.ts';
+import { isLoopbackHost } from '../src/base/common/hostPolicy.ts';
 
 const { values } = parseArgs({
   options: {
@@ -23,7 +23,9 @@ const { values } = parseArgs({
     to: { type: 'string', default: 'dist/package' },
   },
 });
-if (!isFeedAddress(values.feed)) {
+// What comes from there will run, so nobody on the way may change it; a test's own feed lies on this machine.
+const address = URL.parse(values.feed);
+if (address?.protocol !== 'https:' && !isLoopbackHost(address?.hostname ?? '')) {
   console.error('Say where its updates will lie: npm run package -- --feed=https://…');
   process.exit(1);
 }

@@ -42,7 +42,9 @@ test('an installed copy offers the next version in the language of its windows, 
   await expect.poll(() => said[1]).toContain('press it again');
   expect(readlinkSync(join(installation, 'current'))).toBe('versions/9.1.0');
   await expect.poll(() => readdirSync(join(installation, 'versions'))).toEqual(['9.1.0']);
-  expect(vorlen.exitCode).toBeNull();
+  // It is still the process that was started, and the next login will start this version too.
+  const environment = readFileSync(`/proc/${vorlen.pid}/environ`, 'utf8').split('\0');
+  expect(environment).toContain(`VORLEN_PACKAGED=${join(installation, 'vorlen')}`);
 });
 
 /** Makes of an installation one of the version before. */

@@ -6,8 +6,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bridgeTable } from '../../test/bridge.ts';
 import { appFolder, resourcesFolder } from '../base/folders.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
-import { createFakeShell, type FakeShell } from '../shell/fake.ts';
+import type { MenuItem } from '../shell/contract.ts';
+import { choose, createFakeShell, type FakeShell } from '../shell/fake.ts';
+import { getWindowsInstallRebootState } from '../updates/installReboot.ts';
 import { boot } from './boot.ts';
+
+vi.mock('../updates/installReboot.ts', { spy: true });
 
 let userData: string;
 let shell: FakeShell;
@@ -44,6 +48,12 @@ test.each([
       [expect.objectContaining({ detail: 'Segmentation fault' })],
     ]);
 
+    const [menu] = shell.callsTo('window.setMenu').at(-1) as [MenuItem[]];
+    choose(menu, 'Проверить обновления…');
+    expect(shell.callsTo('dialogs.showMessage').at(-1)).toEqual([
+      expect.objectContaining({ title: 'Установлена последняя версия' }),
+    ]);
+
     shell.power.emit('resumed');
     expect(shell.callsTo('page.send')).toContainEqual(['system-resumed']);
 
@@ -52,6 +62,16 @@ test.each([
     expect(connect).not.toHaveBeenCalled();
   },
 );
+
+test('as long as Windows must be restarted, that is said and nothing is started', async () => {
+  vi.mocked(getWindowsInstallRebootState).mockReturnValueOnce({ required: true, markerPath: '' });
+  await boot(shell, shell.app.start());
+  expect(shell.callsTo('dialogs.showMessageAndWait')).toEqual([
+    [expect.objectContaining({ message: expect.stringContaining('Windows') })],
+  ]);
+  await vi.waitUntil(() => shell.app.exitCode === 0);
+  expect([shell.callsTo('windows.create'), shell.trays]).toEqual([[], []]);
+});
 
 test('a start that fails says why, and ends without a teardown', async () => {
   await boot(shell, Promise.reject(new Error('no display')));

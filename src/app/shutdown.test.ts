@@ -10,8 +10,8 @@ function running() {
   const stop = vi.fn(() => new Promise<void>((done) => (finish = done)));
   sidecarRegistry.register('engine', stop);
   const stopHotkeys = vi.fn();
-  holdQuit(shell, [{}, { stop: stopHotkeys }], sidecarRegistry);
-  return { shell, stop, stopHotkeys, finish: () => finish() };
+  const shutDown = holdQuit(shell, [{}, { stop: stopHotkeys }], sidecarRegistry);
+  return { shell, shutDown, stop, stopHotkeys, finish: () => finish() };
 }
 
 test('the first request to quit waits for what runs beside us, with nothing on the screen', async () => {
@@ -37,6 +37,17 @@ test('a room that fails to stop keeps nobody from quitting', async () => {
   expect(stop).toHaveBeenCalledOnce();
   finish();
   await vi.waitUntil(() => shell.app.exitCode === 0);
+});
+
+test('once all has stopped for an installer, its quit passes', async () => {
+  const { shell, shutDown, stop, finish } = running();
+  const stopped = shutDown();
+  finish();
+  await stopped;
+  expect(shell.app.exitCode).toBeUndefined();
+  shell.app.quit();
+  expect(shell.app.exitCode).toBe(0);
+  expect(stop).toHaveBeenCalledOnce();
 });
 
 test('a second one ends at once', () => {

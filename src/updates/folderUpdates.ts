@@ -5,13 +5,12 @@ import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { checkDiskSpace, downloadFile } from '../base/downloadUtils.ts';
 import { runTool } from '../base/runTool.ts';
-import { webFetch } from '../base/webClient.ts';
 import type { ShellApp } from '../shell/contract.ts';
-import type { UpdateInfo, UpdateProgress } from './common/updateChannels.ts';
+import type { UpdateFile, UpdateInfo, UpdateProgress } from './common/updateChannels.ts';
 import { compareVersions } from './compareVersions.ts';
 import type { UpdateEngine } from './updateEngine.ts';
 
-const ANSWER_TIMEOUT_MS = 30_000;
+const READING = { limitMs: 30_000, what: 'The update feed' };
 
 /** An archive and what it becomes take four times its size, and the person needs some room too. */
 const ROOM_FACTOR = 5;
@@ -39,21 +38,17 @@ export class FolderUpdates implements UpdateEngine {
   }
 
   async check(channel: string): Promise<UpdateInfo> {
-    const { readManifest } = await import('./manifest.ts');
     const address = new URL(`${channel}-linux.yml`, await this.#feed());
-    // All that follows is judged by this answer, so it comes from this address and no other.
-    const answer = await webFetch(address, {
-      redirect: 'error',
-      signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
-    });
-    if (!answer.ok) throw new Error(`HTTP ${answer.status} fetching ${address}`);
-    return readManifest(await answer.text());
+    const program = join(import.meta.dirname, 'readFeed.ts');
+    const answer = await runTool(process.execPath, [program, address.href], READING);
+    const { update, error } = JSON.parse(answer);
+    if (error) throw new Error(error);
+    return update;
   }
 
   async download(update: UpdateInfo, onProgress: (progress: UpdateProgress) => void): Promise<void> {
     const folder = this.#folderOf(update);
     if (existsSync(folder)) return; // since an earlier run
-    const { archiveFor } = await import('./manifest.ts');
     const { url, sha512, size = 0 } = archiveFor(update);
     const { ok } = await checkDiskSpace(dirname(folder), ROOM_FACTOR * size);
     if (!ok) throw new Error('The disk has no room for the update');
@@ -97,6 +92,14 @@ export class FolderUpdates implements UpdateEngine {
     if (!about.updateFeed) throw new Error('This copy of Vorlen knows no update feed');
     return about.updateFeed;
   }
+}
+
+/** The archive for this machine. One without a digest is as good as none: anybody could have made it. */
+export function archiveFor({ version, files }: UpdateInfo, arch: string = process.arch): UpdateFile {
+  const file = files.find(({ url }) => url.endsWith(`-${arch}.tar.gz`));
+  if (!file?.sha512)
+    throw new Error(`The update feed has no archive of ${version} with a digest for ${arch}`);
+  return file;
 }
 
 async function digestOf(file: string): Promise<string> {

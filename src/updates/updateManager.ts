@@ -77,7 +77,12 @@ export class UpdateManager {
   }
 
   checkForUpdatesOnStartup(): void {
-    if (!this.enabled) return;
+    if (!this.enabled) {
+      debugLogger.info(
+        'Automatic update checks are disabled (dev/unpackaged or QUASTEL_DISABLE_AUTO_UPDATES).',
+      );
+      return;
+    }
     const check = () => void this.#bringUpToDate({ isAsked: false });
     this.#timers = [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_INTERVAL_MS)];
   }

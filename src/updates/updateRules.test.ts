@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { compareVersions } from './compareVersions.ts';
 import { feedChannels } from './feedChannels.ts';
+import { archiveFor } from './folderUpdates.ts';
 import { getWindowsInstallRebootState } from './installReboot.ts';
-import { archiveFor, readManifest } from './manifest.ts';
+import { readManifest } from './manifest.ts';
 import { areUpdatesEnabled } from './updateManager.ts';
 
 test.each([
