@@ -10,6 +10,17 @@ export interface ToolOptions {
   env?: NodeJS.ProcessEnv;
 }
 
+/** The tool ran, and failed. */
+export class ToolError extends Error {
+  /** Its exit code, null when a signal ended it; undefined when it outlived its limit. */
+  readonly exitCode: number | null | undefined;
+
+  constructor(message: string, exitCode?: number | null) {
+    super(message);
+    this.exitCode = exitCode;
+  }
+}
+
 /**
  * Runs an outside program and gives what it printed; fails with a text for people when it can't be started,
  * exits with another code than 0 or outlives its limit.
@@ -24,6 +35,7 @@ export function runTool(command: string, args: string[], options: ToolOptions): 
     const child = spawn(command, args, {
       env,
       stdio: [input === undefined ? 'ignore' : 'pipe', output, output],
+      windowsHide: true,
     });
     let printed = '';
     let complaint = '';
@@ -35,7 +47,7 @@ export function runTool(command: string, args: string[], options: ToolOptions): 
     });
 
     const limit = setTimeout(() => {
-      reject(new Error(`${what} timed out`));
+      reject(new ToolError(`${what} timed out`));
       killProcess(child, 'SIGKILL');
     }, limitMs);
     child.once('error', (error) => {
@@ -46,8 +58,7 @@ export function runTool(command: string, args: string[], options: ToolOptions): 
       clearTimeout(limit);
       if (code === 0) return resolve(printed);
       const reason = complaint.trim();
-      const message = `${command} exited with code ${code}${reason && `: ${reason}`}`;
-      reject(Object.assign(new Error(message), { exitCode: code }));
+      reject(new ToolError(`${command} exited with code ${code}${reason && `: ${reason}`}`, code));
     });
 
     // A tool that ends without reading closes the pipe; its exit code tells the rest.

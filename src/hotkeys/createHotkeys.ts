@@ -63,6 +63,10 @@ export function createHotkeys(
     requests: hotkeyRequests({ ...world, wiring, capture }),
     /** Whether the focused window, too, sees the hotkey being pressed. */
     isSeenByWindows: () => isNativeListenerHotkey(hotkeyManager.getCurrentHotkey(), platform),
+    /** Calls this at each press that is meant for dictation. */
+    onPress(listener: () => void) {
+      commands.onPress = listener;
+    },
     /** The first hotkey that works, or null when none could be had. */
     ready,
     start: () => macKeys?.start(),

@@ -34,6 +34,8 @@ export class DictationCommands {
   readonly tap = new HoldToTalk((command) => void (command === 'stop' || this.toggle()));
   /** While a page catches a new hotkey, presses are meant for it alone. */
   isListeningMode = false;
+  /** Called at each press, also at one that ends a dictation: the text is for whatever is in front now. */
+  onPress = () => {};
   readonly #world: World;
 
   constructor(world: World) {
@@ -62,6 +64,7 @@ export class DictationCommands {
 
   /** A combination on macOS; a listener tells when one of its modifiers is released. */
   holdOnMac(): void {
+    this.onPress();
     this.pushToTalk.press({ longest: LONGEST_MAC_PRESS_MS });
   }
 
@@ -84,6 +87,7 @@ export class DictationCommands {
       if (this.isListeningMode || !meaning) return;
       if (meaning === 'hold') return this.holdOnMac();
       lastToggle = now;
+      this.onPress();
       void this.toggle();
     };
   }

@@ -36,7 +36,7 @@ async function start(hotkey: string, mode = 'push') {
   });
   await hotkeyManager.initializeHotkey(window, commands.createHotkeyCallback());
   shell.calls.length = 0;
-  return { shell, hotkeyManager, keyboard };
+  return { shell, hotkeyManager, keyboard, commands };
 }
 
 // Each step is an event of the keyboard, "press" for the desktop's shortcut, or a time to wait.
@@ -107,4 +107,21 @@ test('a mouse button that is the hotkey does nothing else, except while a page c
   expect(keyboard.suppressed).toEqual([]);
   await hotkeyManager.resume(null, () => {});
   expect(keyboard.suppressed).toEqual(['MouseButton4']);
+});
+
+test.each([
+  ['GLOBE', 'tap'],
+  ['GLOBE', 'push'],
+  ['Control+Shift+Space', 'tap'],
+  ['Control+Shift+Space', 'push'],
+])('each press of %s in mode %s takes its target anew', async (hotkey, mode) => {
+  const { shell, keyboard, commands } = await start(hotkey, mode);
+  const takeTarget = vi.spyOn(commands, 'onPress');
+  for (const times of [1, 2]) {
+    if (hotkey === 'GLOBE') keyboard.emit('globe-down');
+    else shell.press(hotkey);
+    expect(takeTarget).toHaveBeenCalledTimes(times);
+    keyboard.emit('globe-up');
+    await vi.advanceTimersByTimeAsync(500);
+  }
 });

@@ -69,6 +69,7 @@ export function followMacKeys(
   const isHotkey = (name: string) => name === hotkeyManager.getCurrentHotkey();
   const down = (minHold?: number) => {
     if (commands.isListeningMode) return;
+    commands.onPress();
     if (settings.getActivationMode() === 'tap') commands.run('toggle');
     else pushToTalk.press({ minHold, cooldown: POST_STOP_COOLDOWN_MS });
   };

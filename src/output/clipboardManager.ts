@@ -1,20 +1,26 @@
+import type { resolveBinaryPath } from '../base/processUtils.ts';
 import type { Shell } from '../shell/contract.ts';
-import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
+import type { PasteOutcome } from './common/outputChannels.ts';
 import { LinuxClipboard } from './linuxClipboard.ts';
 import { LinuxPaster } from './linuxPaster.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
-import type { Paster } from './paster.ts';
+import { AccessibilityPermission } from './mac/accessibilityPermission.ts';
+import { MacPaster } from './mac/macPaster.ts';
+import type { PasteCall, Paster } from './paster.ts';
 import { PasteTools } from './pasteTools.ts';
+import { WindowsPaster } from './windows/windowsPaster.ts';
 
 interface World {
   env?: NodeJS.ProcessEnv;
   tools?: PasteTools;
   /** Whether the focused window, too, sees the dictation key being pressed. */
   isHotkeySeen?: () => boolean;
+  findHelper?: typeof resolveBinaryPath;
 }
 
 /** Puts text into the application that has the focus, by way of the clipboard. */
 export class ClipboardManager {
+  readonly permission: AccessibilityPermission;
   readonly #env: NodeJS.ProcessEnv;
   readonly #clipboard: LinuxClipboard;
   readonly #shell: Pick<Shell, 'clipboard'>;
@@ -23,16 +29,19 @@ export class ClipboardManager {
   #pasteQueue: Promise<unknown> = Promise.resolve();
 
   constructor(
-    shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>,
-    { env = process.env, tools = new PasteTools(env), isHotkeySeen = () => false }: World = {},
+    shell: Pick<Shell, 'clipboard' | 'notify' | 'power' | 'mac' | 'win32'>,
+    { env = process.env, tools = new PasteTools(env), isHotkeySeen = () => false, findHelper }: World = {},
   ) {
     this.#env = env;
     this.#shell = shell;
     this.#clipboard = new LinuxClipboard(shell.clipboard, tools, env);
-    this.#paster = new LinuxPaster(shell, { env, tools, clipboard: this.#clipboard, isHotkeySeen });
+    this.permission = new AccessibilityPermission(shell.mac, env);
+    if (shell.mac) this.#paster = new MacPaster(shell, this.permission, { env, findHelper });
+    else if (shell.win32) this.#paster = new WindowsPaster(shell.clipboard, { env, findHelper });
+    else this.#paster = new LinuxPaster(shell, { env, tools, clipboard: this.#clipboard, isHotkeySeen });
   }
 
-  /** Looks the paste helper up, so that the first paste needn't. */
+  /** So that the first paste needn't wait for it. */
   preWarm(): void {
     this.#paster.preWarm?.();
   }
@@ -61,7 +70,7 @@ export class ClipboardManager {
    * Pastes one text after the other. The caller is answered once the keystroke is sent; the next paste also waits
    * until the clipboard is put back, or it would save this text as the user's.
    */
-  pasteText(text: string, options: PasteOptions = {}): Promise<PasteOutcome> {
+  pasteText(text: string, options: PasteCall = {}): Promise<PasteOutcome> {
     const paste = this.#pasteQueue.then(() => this.#paster.paste(text, options));
     this.#pasteQueue = paste.then(
       ({ isOver }) => isOver,

@@ -1,13 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
-import { i18nMain } from '../base/i18nMain.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
 import { DictationJoiner } from './dictationJoiner.ts';
 import type { LinuxClipboard } from './linuxClipboard.ts';
 import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
-import type { Pasted, Paster } from './paster.ts';
+import { type Pasted, type Paster, sayWhereTheTextIs } from './paster.ts';
 import { detectPasteTarget, focusedXWindow, type PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
 import { PortalPaste } from './portalPaste.ts';
@@ -85,7 +84,7 @@ export class LinuxPaster implements Paster {
     await this.#clipboard.write({ text }, isNative);
     // A locked screen would take it for a password.
     if (isLocked || (target.isElsewhere && !isNative)) {
-      this.#sayWhereTheTextIs();
+      sayWhereTheTextIs(this.#shell);
       return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
     }
 
@@ -136,7 +135,7 @@ export class LinuxPaster implements Paster {
       windowId ? untilRead(this.#shell.clipboard, windowId, times, limitMs) : undefined;
     const read = await untilTargetRead(1, LONGEST_WAIT_MS);
     if (read === 0) {
-      this.#sayWhereTheTextIs();
+      sayWhereTheTextIs(this.#shell);
       return false;
     }
     if (followsDictation) await this.#joiner.remember(text, target);
@@ -144,10 +143,5 @@ export class LinuxPaster implements Paster {
     if (read) await untilTargetRead(2, LONGEST_BETWEEN_READINGS_MS);
     else await pause(LONGEST_BETWEEN_READINGS_MS);
     return true;
-  }
-
-  #sayWhereTheTextIs(): void {
-    const [title, body] = [i18nMain.t('paste.notTaken.title'), i18nMain.t('paste.notTaken.description')];
-    void this.#shell.notify({ title, body });
   }
 }

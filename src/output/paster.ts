@@ -1,4 +1,14 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { debugLogger } from '../base/debugLogger.ts';
+import { i18nMain } from '../base/i18nMain.ts';
+import type { ClipboardContent, Shell, ShellClipboard } from '../shell/contract.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
+import type { PasteVerifier } from './mac/pasteVerification.ts';
+
+export interface PasteCall extends PasteOptions {
+  /** Only where the text can be read back. */
+  verifyPaste?: PasteVerifier;
+}
 
 export interface Pasted {
   outcome: PasteOutcome;
@@ -11,5 +21,26 @@ export interface Paster {
   /** Gets ready what the first paste needn't wait for. */
   preWarm?(): void;
   /** Fulfilled once the keystroke is sent. */
-  paste(text: string, options: PasteOptions): Promise<Pasted>;
+  paste(text: string, options: PasteCall): Promise<Pasted>;
+}
+
+/** Gives the clipboard back after a while, unless somebody has copied something else meanwhile. Never fails. */
+export async function putBack(
+  clipboard: ShellClipboard,
+  old: ClipboardContent | undefined,
+  text: string,
+  delayMs: number,
+): Promise<void> {
+  await pause(delayMs);
+  try {
+    if (old && (await clipboard.readText()) === text) await clipboard.write(old);
+  } catch (error) {
+    debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
+  }
+}
+
+/** For a text that was pasted nowhere. */
+export function sayWhereTheTextIs(shell: Pick<Shell, 'notify'>): void {
+  const [title, body] = [i18nMain.t('paste.notTaken.title'), i18nMain.t('paste.notTaken.description')];
+  void shell.notify({ title, body });
 }

@@ -49,8 +49,6 @@ export function permissionRequests(
       checkAndNotifyAccessibility(shell.mac, controlPanel);
       return shell.mac.isAccessibilityTrusted(false);
     },
-    checkAccessibilityPermission: () => shell.mac?.isAccessibilityTrusted(false) ?? true,
-    promptAccessibilityPermission: () => shell.mac?.isAccessibilityTrusted(true) ?? true,
     openMicrophoneSettings: () => openSettings('microphone'),
     openSoundInputSettings: () => openSettings('sound'),
     openAccessibilitySettings: () => openSettings('accessibility'),

@@ -7,6 +7,41 @@ export interface PasteOptions {
   allowClipboardFallback?: boolean;
   /** A dictated text: where it follows another one, a blank comes between them. Default: exactly what is given. */
   followsDictation?: boolean;
+  /** How macOS is asked whether the text has arrived. */
+  verificationIntervalMs?: number;
+  verificationTimeoutMs?: number;
+  verificationQueryTimeoutMs?: number;
+}
+
+/** What a look at the field says of a text that was pasted there. */
+export interface PasteVerification {
+  inserted: boolean;
+  /** Another look may say something else. */
+  retryable: boolean;
+  reason: string;
+  /** Of all that stands in the field. */
+  length?: number;
+  queryMs?: number;
+  queryTimeoutMs?: number;
+  attempts?: number;
+}
+
+export interface PasteVerificationAttempt extends PasteVerification {
+  /** From 1. */
+  attempt: number;
+  /** Since the first look began. */
+  elapsedMs: number;
+  durationMs: number;
+}
+
+/** What all looks together say. */
+export interface PasteVerificationSummary extends PasteVerification {
+  attempts: number;
+  verificationAttempts: PasteVerificationAttempt[];
+  verificationElapsedMs: number;
+  verificationIntervalMs: number;
+  verificationTimeoutMs: number;
+  lastReason?: string | null;
 }
 
 /** How a paste ended. */
@@ -20,7 +55,8 @@ export interface PasteOutcome {
   /** The text was left on the clipboard for the user to paste. */
   fallback: boolean;
   reason: string;
-  verification: null;
+  /** Only macOS lets the text be read back. */
+  verification: PasteVerificationSummary | null;
 }
 
 /** Whether texts can be pasted by themselves, and by what. */
@@ -65,6 +101,14 @@ export const outputChannels = {
   getYdotoolStatus: request<() => YdotoolStatus>('get-ydotool-status'),
   readClipboard: request<() => string>('read-clipboard'),
   writeClipboard: request<(text: string) => { success: true }>('write-clipboard', 1),
+
+  /**
+   * Whether texts can be pasted into other applications. Everywhere but on macOS nobody has to allow it. Unless asked
+   * silently, macOS says what to do.
+   */
+  checkAccessibilityPermission: request<(silent?: boolean) => boolean>('check-accessibility-permission', 1),
+  /** The same, and macOS offers to allow it. */
+  promptAccessibilityPermission: request<() => boolean>('prompt-accessibility-permission'),
 };
 
 declare global {

@@ -45,7 +45,7 @@ async function checkStartupPermissions(platform: string) {
     });
   const [microphone, accessibilityGranted] = await Promise.all([
     ask(bridge.checkMicrophoneAccess(), 'Microphone permission check failed'),
-    ask(bridge.checkAccessibilityPermission(), 'Accessibility permission check failed'),
+    ask(bridge.checkAccessibilityPermission(true), 'Accessibility permission check failed'),
   ]);
   // Without an answer, a recording will tell of the microphone; of a paste that goes nowhere nothing would.
   const paste = accessibilityGranted ? undefined : 'accessibility-missing';

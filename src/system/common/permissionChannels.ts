@@ -7,10 +7,6 @@ export const permissionChannels = {
   checkMicrophoneAccess: request<() => { granted: boolean; status: string }>('check-microphone-access'),
   /** Only on macOS; elsewhere it fails. */
   checkAccessibilityTrusted: request<() => boolean>('check-accessibility-trusted'),
-  /** Whether texts can be pasted into other applications. Everywhere but on macOS nobody has to allow it. */
-  checkAccessibilityPermission: request<() => boolean>('check-accessibility-permission'),
-  /** The same, and macOS offers to allow it. */
-  promptAccessibilityPermission: request<() => boolean>('prompt-accessibility-permission'),
   openMicrophoneSettings: request<() => Outcome>('open-microphone-settings'),
   openSoundInputSettings: request<() => Outcome>('open-sound-input-settings'),
   openAccessibilitySettings: request<() => Outcome>('open-accessibility-settings'),

@@ -132,14 +132,14 @@ export function usePermissions(showAlertDialog?: (dialog: AlertDialog) => void) 
       ({ granted }) => setMicPermissionGranted(granted),
       () => {},
     );
-    bridge?.checkAccessibilityPermission().then(setAccessibilityPermissionGranted, () => {});
+    bridge?.checkAccessibilityPermission(true).then(setAccessibilityPermissionGranted, () => {});
   }, [isMac, setMicPermissionGranted, setAccessibilityPermissionGranted]);
 
   useEffect(() => {
     if (!isMac || accessibilityPermissionGranted) return;
     const { bridge } = globalThis;
     const ask = () =>
-      bridge?.checkAccessibilityPermission().then(
+      bridge?.checkAccessibilityPermission(true).then(
         (isTrusted) => isTrusted && setAccessibilityPermissionGranted(true),
         () => {},
       );
