@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
@@ -204,7 +205,8 @@ test('a page beside the application’s own gets nothing, should one ever open',
 test('windows whose page processes are killed come back to life', async () => {
   await openControlPanel();
   const loaded = Promise.all([once(panel().page, 'loaded'), once(controlPanel().page, 'loaded')]);
-  for (const id of processesOf(desktop, 'WebKitWebProcess')) process.kill(id, 'SIGKILL');
+  // In one go: each takes others with it.
+  spawnSync('kill', ['-KILL', ...processesOf(desktop, 'WebKitWebProcess').map(String)]);
   await loaded;
   await panel().page.run('bridge.showDictationPanel()');
   expect(await controlPanel().page.run('bridge.addNote("Bread")')).toBe('added Bread');
