@@ -55,7 +55,11 @@ const manifest = (digest: string) => `version: 1.1.0\nfiles: [{ url: ${ARCHIVE},
 const versions = () => readdirSync(join(installation, 'versions'));
 
 function start(version: string) {
-  const shell = createFakeShell({ version, folders: { app: join(installation, 'versions', version) } });
+  const shell = createFakeShell({
+    version,
+    isPackaged: true,
+    folders: { app: join(installation, 'versions', version) },
+  });
   return { shell, updates: new FolderUpdates(shell.app, join(installation, 'vorlen')) };
 }
 

@@ -78,6 +78,7 @@ export class FolderUpdates implements UpdateEngine {
 
   /** Removes the versions before this one, which has proved that it starts. */
   async removeOlder(): Promise<void> {
+    if (!this.#app.isPackaged) return; // what lies around a source folder isn't ours
     const versions = join(this.#installation, 'versions');
     for (const name of await readdir(versions).catch(() => [])) {
       if (compareVersions(name, this.#app.version) < 0) await rm(join(versions, name), { recursive: true });
