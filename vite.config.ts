@@ -6,5 +6,10 @@ export default defineConfig({
   root: 'src/app/ui',
   base: './',
   plugins: [react()],
-  build: { outDir: '../../../dist/pages', emptyOutDir: true, target: 'safari17' },
+  build: {
+    outDir: '../../../dist/pages',
+    emptyOutDir: true,
+    target: 'safari17',
+    modulePreload: false, // WebKit would fetch every module of our scheme twice
+  },
 });
