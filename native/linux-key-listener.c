@@ -202,9 +202,14 @@ static Display *display;
 
 // Remote control and shared keyboards press their keys on the same keyboard as our paste, which releases them all. It
 // releases this key before and after, which no keyboard has. From then on the server no longer knows what is held.
-enum { PASTE_MARK = 8 };
+enum { PASTE_MARK = 8, LONGEST_PASTE_MS = 1000 };
 static int paste_keyboard;
-static bool is_pasting;
+static Time paste_began; // 0 between pastes
+
+// A helper that was ended in the middle leaves no second mark.
+static bool is_pasting(Time now) {
+  return paste_began && now - paste_began < LONGEST_PASTE_MS;
+}
 
 // A key is a place on the keyboard, whatever the layout types there, and the kernel's codes of the places lie
 // eight below the X server's. But a modifier is what people make of it: Caps Lock is another Ctrl for many.
@@ -288,8 +293,8 @@ static void listen_to_x(void) {
       const XIRawEvent *key = event.xcookie.data;
       if (key->detail == PASTE_MARK) {
         paste_keyboard = key->sourceid;
-        is_pasting = !is_pasting;
-      } else if (!is_pasting || key->sourceid != paste_keyboard) {
+        paste_began = is_pasting(key->time) ? 0 : key->time;
+      } else if (!is_pasting(key->time) || key->sourceid != paste_keyboard) {
         on_key(code_of(key->detail), event.xcookie.evtype == XI_RawKeyPress, key->sourceid);
       }
       XFreeEventData(display, &event.xcookie);
