@@ -22,6 +22,7 @@ import { fileURLToPath } from 'node:url';
 
 /** Debian packages that the application needs. */
 const applicationPackages = `
+  at-spi2-core
   ffmpeg
   fonts-dejavu-core
   gcc
@@ -31,6 +32,7 @@ const applicationPackages = `
   gir1.2-webkit2-4.1
   gstreamer1.0-plugins-good
   gstreamer1.0-pulseaudio
+  libatspi2.0-dev
   libc6-dev
   libglib2.0-dev
   libx11-dev
@@ -194,11 +196,17 @@ function packagesAreInstalled() {
   );
 }
 
+/** A program names them in its first line. */
+function librariesOf(source) {
+  const [, names] = /^\/\/ libraries: (.+)$/m.exec(readFileSync(inProject(source), 'utf8')) ?? [];
+  return names?.split(' ') ?? [];
+}
+
 function buildPrograms(folder) {
   for (const source of filesIn('native').filter((file) => /linux-.*\.c$/.test(file))) {
-    const [, libraries] = /^\/\/ libraries: (.+)$/m.exec(readFileSync(inProject(source), 'utf8')) ?? [];
-    const flags = libraries
-      ? output('pkg-config', ['--cflags', '--libs', ...libraries.split(' ')]).split(/\s+/)
+    const libraries = librariesOf(source);
+    const flags = libraries.length
+      ? output('pkg-config', ['--cflags', '--libs', ...libraries]).split(/\s+/)
       : [];
     run('gcc', ['-O2', '-Wall', '-Wextra', '-o', join(folder, basename(source, '.c')), source, ...flags]);
   }
@@ -207,7 +215,8 @@ function buildPrograms(folder) {
 function buildWindowsPrograms(folder) {
   for (const source of filesIn('native').filter((file) => /windows-.*\.c$/.test(file))) {
     const program = join(folder, `${basename(source, '.c')}.exe`);
-    run('x86_64-w64-mingw32-gcc', ['-O2', '-Wall', '-Wextra', '-Werror', '-o', program, source]);
+    const flags = librariesOf(source).map((name) => `-l${name}`);
+    run('x86_64-w64-mingw32-gcc', ['-O2', '-Wall', '-Wextra', '-Werror', '-o', program, source, ...flags]);
   }
 }
 
