@@ -7,6 +7,7 @@ import { outputChannels } from './common/outputChannels.ts';
 import { MacPasteTarget } from './mac/macPasteTarget.ts';
 import { MediaPlayer } from './media/mediaPlayer.ts';
 import { pasteRequests } from './pasteRequests.ts';
+import { TextEditMonitor } from './textEditMonitor.ts';
 import { isWindowsStartSurfaceForeground } from './windows/windowsTextMonitor.ts';
 import { ensureYdotool } from './ydotoolSetup.ts';
 
@@ -20,6 +21,7 @@ export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys
   const { dictationPanel } = windowManager;
   const clipboardManager = new ClipboardManager(shell, { isHotkeySeen: hotkeys.isSeenByWindows });
   const mediaPlayer = new MediaPlayer();
+  const textEditMonitor = new TextEditMonitor();
   const macTarget = shell.mac && new MacPasteTarget();
   if (macTarget) {
     hotkeys.onPress(() => {
@@ -29,6 +31,7 @@ export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys
   }
   if (shell.win32) dictationPanel.isStartSurfaceForeground = () => isWindowsStartSurfaceForeground();
   return {
+    textEditMonitor,
     channels: { ...outputChannels, ...mediaChannels },
     requests: {
       ...pasteRequests(clipboardManager, dictationPanel, macTarget),
@@ -43,6 +46,7 @@ export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys
       );
       dictationPanel.window?.on('shown', () => clipboardManager.prepare());
     },
+    stop: () => textEditMonitor.stopMonitoring(),
     sidecars: { clipboard: () => clipboardManager.leave() },
   };
 }

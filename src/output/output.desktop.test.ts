@@ -8,6 +8,7 @@ import { output } from '../../test/desktop/programs.ts';
 import { shareStage } from '../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../test/shell.ts';
 import { ClipboardManager } from './clipboardManager.ts';
+import { type TextEdited, TextEditMonitor } from './textEditMonitor.ts';
 
 let stage: TestShell;
 let clipboardManager: ClipboardManager;
@@ -114,6 +115,30 @@ test('dictations that follow each other are parted by a blank, unless something 
   await stage.desktop.keys.tap('Return');
   await dictate('три');
   await expectPasted(editor, 'раз два\nтри');
+});
+
+test('what somebody makes of a pasted text is told, until the monitor is stopped', async () => {
+  const { desktop } = stage;
+  desktop.start('/usr/libexec/at-spi-bus-launcher', ['--launch-immediately'], { stdio: 'ignore' });
+  const editor = await desktop.openEditor('Editor', { NO_AT_BRIDGE: '0' });
+  const originalText = 'привет';
+  await clipboardManager.pasteText(originalText);
+  await expectPasted(editor, originalText);
+
+  const monitor = new TextEditMonitor({ env: desktop.env });
+  const edits: TextEdited[] = [];
+  monitor.on('text-edited', (edit) => edits.push(edit));
+  monitor.startMonitoring(originalText);
+  // Nobody knows when it has found the field.
+  await expect
+    .poll(() => desktop.keys.type('!').then(() => edits.at(-1)?.newFieldValue), { interval: 200 })
+    .toMatch(/^привет!+$/);
+  await desktop.keys.tap('ctrl+a');
+  await desktop.keys.type('пока');
+  await expect.poll(() => edits.at(-1)).toEqual({ originalText, newFieldValue: 'пока' });
+
+  monitor.stopMonitoring();
+  await expect.poll(() => stage.processes('linux-text-monitor')).toEqual([]);
 });
 
 test('with no window to paste into the text waits on the clipboard', async () => {
