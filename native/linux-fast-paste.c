@@ -156,7 +156,10 @@ static void release_held_keys(Display *display) {
   mark(display);
   for (int code = 8; code < 256; code++) {
     bool is_lock = memchr(modifiers->modifiermap + LockMapIndex * most, code, most);
-    if (!is_lock && down[code / 8] & (1 << code % 8)) XTestFakeKeyEvent(display, code, False, CurrentTime);
+    bool is_down = down[code / 8] & (1 << code % 8);
+    // Somebody who speaks on may press it just now.
+    bool may_go_down = IsFunctionKey(XkbKeycodeToKeysym(display, code, 0, 0));
+    if (!is_lock && (is_down || may_go_down)) XTestFakeKeyEvent(display, code, False, CurrentTime);
   }
   XFreeModifiermap(modifiers);
 }
