@@ -65,6 +65,15 @@ export function processesOf(desktop: Desktop, text: string): number[] {
     .map(Number);
 }
 
+/** Some may end with the first one that gets it. */
+export function signalAll(desktop: Desktop, text: string, signal: NodeJS.Signals): void {
+  for (const id of processesOf(desktop, text)) {
+    try {
+      process.kill(id, signal);
+    } catch {}
+  }
+}
+
 function read(process: string, file: string): string {
   try {
     return readFileSync(`/proc/${process}/${file}`, 'utf8');

@@ -11,6 +11,7 @@ export function createSpeaker(desktop: Desktop, editor: Editor) {
   const isListening = watchListening(desktop);
   return {
     isCapsuleVisible,
+    isListening,
 
     /** Holds the key and speaks when the capsule listens. */
     async speak({ file }: Recording): Promise<void> {

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
@@ -7,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
-import { processesOf } from '../../test/shell.ts';
+import { signalAll } from '../../test/shell.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import { event, request } from '../bridge/channels.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
@@ -205,8 +204,7 @@ test('a page beside the application’s own gets nothing, should one ever open',
 test('windows whose page processes are killed come back to life', async () => {
   await openControlPanel();
   const loaded = Promise.all([once(panel().page, 'loaded'), once(controlPanel().page, 'loaded')]);
-  // In one go: each takes others with it.
-  spawnSync('kill', ['-KILL', ...processesOf(desktop, 'WebKitWebProcess').map(String)]);
+  signalAll(desktop, 'WebKitWebProcess', 'SIGKILL');
   await loaded;
   await panel().page.run('bridge.showDictationPanel()');
   expect(await controlPanel().page.run('bridge.addNote("Bread")')).toBe('added Bread');
