@@ -8,7 +8,7 @@ import type { KeyListener, KeyListenerEvents } from './keyListener.ts';
 
 /** The program says something every ten seconds, so one that is silent for this long hangs. */
 const LONGEST_SILENCE_MS = 30_000;
-/** As far apart may the program and the desktop tell of one press. */
+/** So much later than the desktop may the program tell of a press. */
 const PRESS_TOLERANCE_MS = 250;
 /** Some desktops tell of a held key again and again, sooner than this. */
 const LONGEST_REPEAT_MS = 1000;
@@ -18,8 +18,8 @@ interface Listening {
   child: ChildProcess;
   isReady: boolean;
   isDown: boolean;
-  /** When it last told of the hotkey. */
-  heardAt: number;
+  /** Of a press that the desktop may still tell of. */
+  hasTold: boolean;
 }
 
 /** Runs a program that tells when one hotkey is pressed and released, whichever application has the focus. */
@@ -63,7 +63,8 @@ export class KeyListenerProgram extends EventEmitter<KeyListenerEvents> implemen
     this.#expectedAt = performance.now();
     setTimeout(() => {
       if (!listening || isRepeated) return;
-      if (performance.now() - listening.heardAt > 2 * PRESS_TOLERANCE_MS) listening.child.kill('SIGKILL');
+      if (!listening.hasTold) listening.child.kill('SIGKILL');
+      listening.hasTold = false;
     }, PRESS_TOLERANCE_MS);
   }
 
@@ -77,7 +78,7 @@ export class KeyListenerProgram extends EventEmitter<KeyListenerEvents> implemen
       return undefined;
     }
     const child = spawn(binary, [argument], { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
-    this.#listen({ hotkey, child, isReady: false, isDown: false, heardAt: Number.NEGATIVE_INFINITY });
+    this.#listen({ hotkey, child, isReady: false, isDown: false, hasTold: false });
     return child;
   }
 
@@ -133,12 +134,11 @@ export class KeyListenerProgram extends EventEmitter<KeyListenerEvents> implemen
         return;
       case 'KEY_DOWN':
         listening.isDown = true;
-        listening.heardAt = performance.now();
+        listening.hasTold = true;
         this.emit('key-down', hotkey);
         return;
       case 'KEY_UP':
         listening.isDown = false;
-        listening.heardAt = performance.now();
         this.emit('key-up', hotkey);
         return;
       case 'KEY_HELD':

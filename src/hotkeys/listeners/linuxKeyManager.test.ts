@@ -119,9 +119,12 @@ test('a desktop that tells of a held key again and again doesn’t make the list
 });
 
 test('a listener that hangs fails at the next press that the desktop sees', async () => {
-  listenWith(`echo READY; ${WAIT}`);
+  listenWith(`printf "READY\\nKEY_DOWN\\nKEY_UP\\n"; ${WAIT}`);
   manager.start('F8');
-  await vi.waitUntil(() => manager.serves('F8'));
+  await vi.waitUntil(() => events.length === 3);
+  manager.expectPress();
+  await pause(1100);
+  expect(events).toHaveLength(3);
   manager.expectPress();
   await vi.waitFor(() => expect(events.at(-1)).toMatch(/^error .* SIGKILL$/));
 });
