@@ -19,6 +19,7 @@ class Menu:
         window.add_accel_group(self.keys)
         # A window without a frame has only the keys.
         if entries and window.get_decorated():
+            self.bar.get_style_context().add_class('background')  # its letters belong to the theme, not to the page
             window.column.pack_start(self.bar, False, False, 0)
             self.bar.show_all()
         self.listener = window.connect('key-press-event', callback(_page_first))
