@@ -10,6 +10,7 @@ import type { Handlers, Table } from '../bridge/channels.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { createLanguageModels } from '../languageModels/createLanguageModels.ts';
+import { createMeetings } from '../meetings/createMeetings.ts';
 import { createOutput } from '../output/createOutput.ts';
 import type { Sender, Shell } from '../shell/contract.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
@@ -100,6 +101,7 @@ function createRooms(
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
+  open(createMeetings());
   const { updates } = open(createUpdates(shell, windowManager, shutDown));
   open(createLanguageModels(shell, settings));
   return { hotkeys, updates };

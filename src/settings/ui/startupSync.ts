@@ -89,6 +89,19 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
     async () => applyLocalAsrDefaults(await bridge.getCorvenaSidecarStatus()),
   ],
   [
+    'Failed to sync notification preferences on startup',
+    () => {
+      const { notificationsEnabled, notifyMeetingDetection, notifyCalendarReminders, notifyUpdates } =
+        getSettings();
+      return bridge.syncNotificationPreferences({
+        notificationsEnabled,
+        notifyMeetingDetection,
+        notifyCalendarReminders,
+        notifyUpdates,
+      });
+    },
+  ],
+  [
     'Failed to sync speech VAD config on startup',
     () => {
       const now = getSettings();

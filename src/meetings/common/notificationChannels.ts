@@ -1,0 +1,20 @@
+import { type PageSide, request } from '../../bridge/channels.ts';
+
+/** Of what people are told without having asked. */
+export interface NotificationPreferences {
+  notificationsEnabled: boolean;
+  notifyMeetingDetection: boolean;
+  notifyCalendarReminders: boolean;
+  notifyUpdates: boolean;
+}
+
+export const notificationChannels = {
+  /** This edition keeps all of them off, whatever a page asks for. */
+  syncNotificationPreferences: request<
+    (preferences: NotificationPreferences) => { success: true } | { success: false; error: string }
+  >('sync-notification-preferences', 1),
+};
+
+declare global {
+  interface Bridge extends PageSide<typeof notificationChannels> {}
+}
