@@ -14,6 +14,7 @@ import { createMeetings } from '../meetings/createMeetings.ts';
 import { createOutput } from '../output/createOutput.ts';
 import type { Sender, Shell } from '../shell/contract.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
+import { createStorage } from '../storage/createStorage.ts';
 import { createSystem } from '../system/createSystem.ts';
 import { createTelemetry } from '../telemetry/createTelemetry.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
@@ -98,6 +99,7 @@ function createRooms(
   reportUncaughtErrors(telemetry);
   open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
+  open(createStorage(shell, ipcHandlers));
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));

@@ -1,0 +1,80 @@
+import { chmodSync, closeSync, openSync } from 'node:fs';
+import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
+import { debugLogger } from '../base/debugLogger.ts';
+import { updateSchema } from './schema.ts';
+import { transaction } from './transaction.ts';
+
+interface Connection {
+  database: DatabaseSync;
+  sql: SQLTagStore;
+}
+
+/**
+ * The one connection to the file, which it makes or brings up to date. Nobody else opens it, so an operation is a plain
+ * call that runs to its end.
+ */
+export class Database {
+  readonly path: string;
+  #connection?: Connection;
+
+  constructor(path: string) {
+    this.path = path;
+    try {
+      closeSync(openSync(path, 'a', 0o600)); // what people say and write is for nobody else's eyes
+      const database = openWithJournal(path);
+      chmodSync(path, 0o600);
+      updateSchema(database);
+      this.#connection = { database, sql: database.createTagStore() };
+    } catch (error) {
+      debugLogger.error('Database initialization failed', { error: (error as Error).message }, 'database');
+      throw error;
+    }
+  }
+
+  /** Does one operation on the records. When it fails, the log says `failure`, and the caller gets the error. */
+  run<T>(failure: string, work: (sql: SQLTagStore, database: DatabaseSync) => T, scope = 'database'): T {
+    try {
+      if (!this.#connection) throw new Error('Database not initialized');
+      return work(this.#connection.sql, this.#connection.database);
+    } catch (error) {
+      debugLogger.error(failure, { error: (error as Error).message }, scope);
+      throw error;
+    }
+  }
+
+  /** The same for an operation that changes several rows: all of them, or none. */
+  transact<T>(failure: string, work: (sql: SQLTagStore, database: DatabaseSync) => T, scope?: string): T {
+    return this.run(failure, (sql, database) => transaction(database, () => work(sql, database)), scope);
+  }
+
+  /** From here on every operation fails. */
+  close(): void {
+    this.#connection?.database.close();
+    this.#connection = undefined;
+  }
+}
+
+/**
+ * The journal needs a second file, which a full disk refuses. As nobody else opens the database, memory can serve in
+ * its place, and at least the records can be read.
+ */
+function openWithJournal(path: string): DatabaseSync {
+  try {
+    return connect(path, 'NORMAL');
+  } catch {
+    return connect(path, 'EXCLUSIVE');
+  }
+}
+
+function connect(path: string, lockingMode: 'NORMAL' | 'EXCLUSIVE'): DatabaseSync {
+  const database = new DatabaseSync(path);
+  try {
+    database.exec(
+      `PRAGMA locking_mode = ${lockingMode}; PRAGMA journal_mode = WAL; SELECT * FROM sqlite_schema`,
+    );
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}

@@ -1,0 +1,15 @@
+import { join } from 'node:path';
+import { Database } from './database.ts';
+import { transcriptionRecords } from './transcriptionRecords.ts';
+
+/** All that the application keeps, by kind. An error while opening it ends the start. */
+export class DatabaseManager {
+  readonly #database: Database;
+  readonly transcriptions;
+
+  constructor(userData: string, env = process.env) {
+    const name = env.NODE_ENV === 'development' ? 'transcriptions-dev.db' : 'transcriptions.db';
+    this.#database = new Database(join(userData, name));
+    this.transcriptions = transcriptionRecords(this.#database);
+  }
+}

@@ -1,0 +1,36 @@
+import { debugLogger } from '../base/debugLogger.ts';
+import type { Handlers } from '../bridge/channels.ts';
+import { transcriptionChannels } from './common/transcriptionChannels.ts';
+import type { StorageWorld } from './storageWorld.ts';
+
+export function transcriptionRequests({ databaseManager: { transcriptions }, announce }: StorageWorld) {
+  return {
+    saveTranscription(text, rawText, options) {
+      const saved = transcriptions.saveTranscription(text, rawText, options);
+      announce(transcriptionChannels.onTranscriptionAdded, saved.transcription);
+      return saved;
+    },
+    getTranscriptions: transcriptions.getTranscriptions,
+    getTranscriptionById: transcriptions.getTranscriptionById,
+    updateTranscriptionText(id, text, rawText) {
+      try {
+        const { success } = transcriptions.updateTranscriptionText(id, text, rawText);
+        return { success, transcription: transcriptions.getTranscriptionById(id) };
+      } catch (error) {
+        const { message } = error as Error;
+        debugLogger.error('Failed to update transcription text', { id, error: message }, 'audio-storage');
+        return { success: false, error: message };
+      }
+    },
+    deleteTranscription(id) {
+      const deleted = transcriptions.deleteTranscription(id);
+      if (deleted.success) announce(transcriptionChannels.onTranscriptionDeleted, { id });
+      return deleted;
+    },
+    clearTranscriptions() {
+      const { cleared, success } = transcriptions.clearTranscriptions();
+      announce(transcriptionChannels.onTranscriptionsCleared, { cleared });
+      return { cleared, success };
+    },
+  } satisfies Handlers<typeof transcriptionChannels>;
+}
