@@ -1,5 +1,6 @@
+import { WAV_HEADER_BYTES, wavHeader } from '../../speech/common/wavHeader.ts';
+
 const SAMPLE_RATE = 16_000;
-const HEADER_BYTES = 44;
 export const WAV_BYTES_PER_MS = (2 * SAMPLE_RATE) / 1000;
 
 /**
@@ -61,24 +62,7 @@ function join(parts: Int16Array[], start = 0): Uint8Array<ArrayBuffer> {
 }
 
 export function createWav(parts: Int16Array[]): Uint8Array<ArrayBuffer> {
-  const wav = join(parts, HEADER_BYTES);
-  const dataBytes = wav.length - HEADER_BYTES;
-  const header = new DataView(wav.buffer);
-  const name = (offset: number, text: string) => {
-    for (let i = 0; i < text.length; i++) header.setUint8(offset + i, text.charCodeAt(i));
-  };
-  name(0, 'RIFF');
-  header.setUint32(4, HEADER_BYTES - 8 + dataBytes, true);
-  name(8, 'WAVE');
-  name(12, 'fmt ');
-  header.setUint32(16, 16, true);
-  header.setUint16(20, 1, true); // PCM
-  header.setUint16(22, 1, true); // channels
-  header.setUint32(24, SAMPLE_RATE, true);
-  header.setUint32(28, SAMPLE_RATE * 2, true);
-  header.setUint16(32, 2, true);
-  header.setUint16(34, 16, true); // bits
-  name(36, 'data');
-  header.setUint32(40, dataBytes, true);
+  const wav = join(parts, WAV_HEADER_BYTES);
+  wav.set(wavHeader(wav.length - WAV_HEADER_BYTES));
   return wav;
 }
