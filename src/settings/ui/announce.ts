@@ -12,6 +12,20 @@ const saveVad = (config: object) =>
 
 const vadField = (field: keyof SpeechVadConfig) => (value: number) => saveVad({ [field]: value });
 
+/** Of the last change, while the settings file waits for the next. */
+let fileTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** These are typed letter by letter, so the file is written when they have settled. */
+const cloudSetting =
+  (member: keyof Bridge & `save${'Bedrock' | 'Azure' | 'Vertex'}${string}`) => (value: string) => {
+    report(globalThis.bridge?.[member](value), 'Failed to save a setting of a cloud');
+    clearTimeout(fileTimer);
+    fileTimer = setTimeout(
+      () => report(globalThis.bridge?.saveRuntimeConfigToEnv(), 'Failed to persist runtime config to .env'),
+      1000,
+    );
+  };
+
 /** What the main process hears when this window changes a preference. */
 export const announce: { [K in SettingKey]?: (value: SettingValues[K]) => void } = {
   uiLanguage(language) {
@@ -41,4 +55,11 @@ export const announce: { [K in SettingKey]?: (value: SettingValues[K]) => void }
   speechVadMaxSpeechDurationS: vadField('maxSpeechDurationS'),
   speechVadSpeechPadMs: vadField('speechPadMs'),
   speechVadSamplesOverlap: vadField('samplesOverlap'),
+  bedrockRegion: cloudSetting('saveBedrockRegion'),
+  bedrockProfile: cloudSetting('saveBedrockProfile'),
+  azureEndpoint: cloudSetting('saveAzureEndpoint'),
+  azureDeploymentName: cloudSetting('saveAzureDeployment'),
+  azureApiVersion: cloudSetting('saveAzureApiVersion'),
+  vertexProject: cloudSetting('saveVertexProject'),
+  vertexLocation: cloudSetting('saveVertexLocation'),
 };

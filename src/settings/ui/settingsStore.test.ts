@@ -52,6 +52,23 @@ describe('a setter', () => {
     expect(localStorage.getItem('gcalAccounts')).toBe('[{"email":"a@example.org"}]');
   });
 
+  it('has the settings file written once, when the address of a cloud has been typed', async () => {
+    vi.useFakeTimers();
+    const { settings } = await openWindow();
+    settings().setAzureEndpoint('https://a');
+    vi.advanceTimersByTime(999);
+    settings().setAzureDeploymentName('mine');
+    vi.advanceTimersByTime(999);
+    const saved = [
+      ['saveAzureEndpoint', 'https://a'],
+      ['saveAzureDeployment', 'mine'],
+    ];
+    expect(calls).toEqual(saved);
+    vi.advanceTimersByTime(1);
+    expect(calls).toEqual([...saved, ['saveRuntimeConfigToEnv']]);
+    vi.useRealTimers();
+  });
+
   it('writes nothing for a start that was never minimised', async () => {
     const { settings } = await openWindow();
     localStorage.removeItem('startMinimized');
