@@ -97,9 +97,9 @@ function createRooms(
 
   const { telemetry } = open(createTelemetry(shell));
   reportUncaughtErrors(telemetry);
-  open(createSpeech(shell, ipcHandlers, telemetry));
+  const { engine } = open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
-  open(createStorage(shell, ipcHandlers));
+  open(createStorage(shell, ipcHandlers, engine));
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));

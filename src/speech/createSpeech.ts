@@ -16,6 +16,7 @@ export function createSpeech(shell: Shell, ipcHandlers: IPCHandlers, telemetry: 
   const engine = new CorvenaLocalAsrManager(shell.app);
   engine.on('status', modelReporter(telemetry));
   return {
+    engine,
     channels: { ...speechChannels, ...sidecarStatusChannels },
     requests: { ...speechRequests(engine, shell.dialogs), ...setupCorvenaSidecarIpc(ipcHandlers, engine) },
     start() {

@@ -9,9 +9,9 @@ import { inTurn } from '../base/inTurn.ts';
 export class AfterReply {
   readonly #inTurn = inTurn();
 
-  /** `what` stands in the log if it fails. */
-  do(what: string, work: () => unknown): void {
-    this.#inTurn(async () => {
+  /** `what` stands in the log if it fails. Only who must answer later than that waits for it. */
+  do(what: string, work: () => unknown): Promise<void> {
+    return this.#inTurn(async () => {
       await setImmediate();
       await work();
     }).catch((error) => debugLogger.error(`After a change: ${what} failed`, { error }, 'database'));

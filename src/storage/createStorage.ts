@@ -1,25 +1,51 @@
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Shell } from '../shell/contract.ts';
+import type { CorvenaLocalAsrManager } from '../speech/corvenaLocalAsrManager.ts';
 import { AfterReply } from './afterReply.ts';
+import { audioRequests } from './audioRequests.ts';
+import { AudioStorageManager } from './audioStorageManager.ts';
+import { audioChannels } from './common/audioChannels.ts';
+import { conversationChannels } from './common/conversationChannels.ts';
 import { transcriptionChannels } from './common/transcriptionChannels.ts';
 import { DatabaseManager } from './databaseManager.ts';
+import { retryTranscription } from './retryTranscription.ts';
 import type { StorageWorld } from './storageWorld.ts';
 import { transcriptionRequests } from './transcriptionRequests.ts';
 
+const AUDIO_RETENTION_DAYS = 30;
+const AUDIO_CLEANUP_MS = 6 * 3_600_000;
+
 /** Keeps what was dictated, noted and asked. */
-export function createStorage(shell: Shell, ipcHandlers: IPCHandlers) {
-  const databaseManager = new DatabaseManager(shell.app.getFolder('userData'));
+export function createStorage(
+  shell: Shell,
+  ipcHandlers: IPCHandlers,
+  engine: Pick<CorvenaLocalAsrManager, 'transcribeAudioBuffer'>,
+) {
+  const userData = shell.app.getFolder('userData');
+  const databaseManager = new DatabaseManager(userData);
+  const audioStorageManager = new AudioStorageManager(userData);
+  const cleanUpAudio = () =>
+    audioStorageManager.cleanupExpiredAudio(AUDIO_RETENTION_DAYS, databaseManager.transcriptions);
+  cleanUpAudio();
+  setInterval(cleanUpAudio, AUDIO_CLEANUP_MS).unref();
+
   const afterReply = new AfterReply();
   const world: StorageWorld = {
     databaseManager,
+    audioStorageManager,
     afterReply,
     announce: (row, ...payload) =>
       afterReply.do(row.channel, () => ipcHandlers.broadcastToWindows(row, ...payload)),
   };
   return {
     databaseManager,
-    channels: { ...transcriptionChannels },
-    requests: { ...transcriptionRequests(world) },
+    channels: { ...transcriptionChannels, ...audioChannels, ...conversationChannels },
+    requests: {
+      ...transcriptionRequests(world),
+      ...audioRequests(world, shell.opener),
+      retryTranscription: retryTranscription(world, engine),
+      ...databaseManager.conversations,
+    },
     sidecars: { storage: afterReply.done },
   };
 }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { conversationRecords } from './conversationRecords.ts';
 import { Database } from './database.ts';
 import { transcriptionRecords } from './transcriptionRecords.ts';
 
@@ -6,10 +7,17 @@ import { transcriptionRecords } from './transcriptionRecords.ts';
 export class DatabaseManager {
   readonly #database: Database;
   readonly transcriptions;
+  readonly conversations;
 
   constructor(userData: string, env = process.env) {
     const name = env.NODE_ENV === 'development' ? 'transcriptions-dev.db' : 'transcriptions.db';
     this.#database = new Database(join(userData, name));
     this.transcriptions = transcriptionRecords(this.#database);
+    this.conversations = conversationRecords(this.#database);
+  }
+
+  /** For good: from here on every operation fails. */
+  close(): void {
+    this.#database.close();
   }
 }

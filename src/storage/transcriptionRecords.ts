@@ -13,6 +13,11 @@ export interface StoredAudio {
   model: string | null;
 }
 
+/** There is no recording, or no more. */
+export const NO_AUDIO: StoredAudio = { hasAudio: 0, audioDurationMs: null, provider: null, model: null };
+
+export type TranscriptionRecords = ReturnType<typeof transcriptionRecords>;
+
 /** What was dictated. One that the cloud knows stays as a tombstone until it is deleted there, too. */
 export function transcriptionRecords(database: Database) {
   const getTranscriptionById = (id: number): TranscriptionItem | null =>
@@ -76,6 +81,11 @@ export function transcriptionRecords(database: Database) {
           provider = ${provider}, model = ${model} WHERE id = ${id}`;
         return { success: true as const };
       }),
+
+    getIdsWithAudio: (): number[] =>
+      database.run('Error getting transcriptions with audio', (sql) =>
+        sql.all`SELECT id FROM transcriptions WHERE has_audio = 1`.map(({ id }) => Number(id)),
+      ),
 
     clearAudioFlags: (ids: (number | string)[]) =>
       database.transact('Error clearing audio flags', (sql) => {

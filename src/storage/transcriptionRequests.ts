@@ -3,7 +3,20 @@ import type { Handlers } from '../bridge/channels.ts';
 import { transcriptionChannels } from './common/transcriptionChannels.ts';
 import type { StorageWorld } from './storageWorld.ts';
 
-export function transcriptionRequests({ databaseManager: { transcriptions }, announce }: StorageWorld) {
+/** Its recording goes first, whatever becomes of the record. */
+export function deleteTranscriptionInternal(
+  { databaseManager, audioStorageManager, announce }: StorageWorld,
+  id: number,
+): { success: boolean; id: number } {
+  audioStorageManager.deleteAudio(id);
+  const deleted = databaseManager.transcriptions.deleteTranscription(id);
+  if (deleted.success) announce(transcriptionChannels.onTranscriptionDeleted, { id });
+  return deleted;
+}
+
+export function transcriptionRequests(world: StorageWorld) {
+  const { audioStorageManager, announce } = world;
+  const { transcriptions } = world.databaseManager;
   return {
     saveTranscription(text, rawText, options) {
       const saved = transcriptions.saveTranscription(text, rawText, options);
@@ -22,13 +35,10 @@ export function transcriptionRequests({ databaseManager: { transcriptions }, ann
         return { success: false, error: message };
       }
     },
-    deleteTranscription(id) {
-      const deleted = transcriptions.deleteTranscription(id);
-      if (deleted.success) announce(transcriptionChannels.onTranscriptionDeleted, { id });
-      return deleted;
-    },
+    deleteTranscription: (id) => deleteTranscriptionInternal(world, id),
     clearTranscriptions() {
       const { cleared, success } = transcriptions.clearTranscriptions();
+      audioStorageManager.deleteAllAudio(); // not before: the records may fail to go, and would have lost theirs
       announce(transcriptionChannels.onTranscriptionsCleared, { cleared });
       return { cleared, success };
     },
