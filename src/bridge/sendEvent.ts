@@ -5,6 +5,9 @@ import type { EventRow } from './channels.ts';
 // biome-ignore lint/suspicious/noConfusingVoidType: how a signal's row says so
 export type Payload<P> = [P] extends [void] ? [] : [payload: P];
 
+/** Tells every window, when it is its turn. */
+export type Announce = <P>(row: EventRow<P>, ...payload: Payload<P>) => Promise<void>;
+
 /** Sends an event to one window; one that is gone hears nothing. */
 export function sendEvent<P>(window: ShellWindow | undefined, row: EventRow<P>, ...payload: Payload<P>) {
   if (window && !window.isDestroyed()) window.page.send(row.channel, ...payload);

@@ -1,4 +1,5 @@
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
+import type { Announce } from '../bridge/sendEvent.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { CorvenaLocalAsrManager } from '../speech/corvenaLocalAsrManager.ts';
 import { AfterReply } from './afterReply.ts';
@@ -6,8 +7,13 @@ import { audioRequests } from './audioRequests.ts';
 import { AudioStorageManager } from './audioStorageManager.ts';
 import { audioChannels } from './common/audioChannels.ts';
 import { conversationChannels } from './common/conversationChannels.ts';
+import { folderChannels } from './common/folderChannels.ts';
+import { noteChannels } from './common/noteChannels.ts';
 import { transcriptionChannels } from './common/transcriptionChannels.ts';
 import { DatabaseManager } from './databaseManager.ts';
+import { folderRequests } from './folderRequests.ts';
+import { noteChanges } from './noteChanges.ts';
+import { noteRequests } from './noteRequests.ts';
 import { retryTranscription } from './retryTranscription.ts';
 import type { StorageWorld } from './storageWorld.ts';
 import { transcriptionRequests } from './transcriptionRequests.ts';
@@ -30,20 +36,30 @@ export function createStorage(
   setInterval(cleanUpAudio, AUDIO_CLEANUP_MS).unref();
 
   const afterReply = new AfterReply();
+  const announce: Announce = (row, ...payload) =>
+    afterReply.do(row.channel, () => ipcHandlers.broadcastToWindows(row, ...payload));
   const world: StorageWorld = {
     databaseManager,
     audioStorageManager,
     afterReply,
-    announce: (row, ...payload) =>
-      afterReply.do(row.channel, () => ipcHandlers.broadcastToWindows(row, ...payload)),
+    announce,
+    noteChanges: noteChanges(announce, afterReply, []),
   };
   return {
     databaseManager,
-    channels: { ...transcriptionChannels, ...audioChannels, ...conversationChannels },
+    channels: {
+      ...transcriptionChannels,
+      ...audioChannels,
+      ...noteChannels,
+      ...folderChannels,
+      ...conversationChannels,
+    },
     requests: {
       ...transcriptionRequests(world),
       ...audioRequests(world, shell.opener),
       retryTranscription: retryTranscription(world, engine),
+      ...noteRequests(world),
+      ...folderRequests(world),
       ...databaseManager.conversations,
     },
     sidecars: { storage: afterReply.done },

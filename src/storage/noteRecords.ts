@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto';
+import { CHANGEABLE, type NoteItem, type NoteUpdates } from './common/noteChannels.ts';
+import type { Database } from './database.ts';
+import { asQuery, asWords } from './searchQuery.ts';
+
+/** The notes. A deleted one stays as a tombstone until the cloud has deleted its copy. */
+export function noteRecords(database: Database) {
+  return {
+    saveNote: (
+      title: string,
+      content: string,
+      noteType: NoteItem['note_type'] = 'personal',
+      sourceFile: string | null = null,
+      audioDuration: number | null = null,
+      folderId: number | null = null,
+    ) =>
+      database.run('Error saving note', (sql) => {
+        const usualFolder = noteType === 'meeting' ? 'Meetings' : 'Personal';
+        const note = sql.get`
+          INSERT INTO notes
+            (title, content, note_type, source_file, audio_duration_seconds, client_note_id, folder_id)
+          VALUES (${title}, ${content}, ${noteType}, ${sourceFile}, ${audioDuration}, ${randomUUID()},
+            coalesce(${folderId || null}, (SELECT id FROM folders WHERE name = ${usualFolder} AND is_default = 1)))
+          RETURNING *` as unknown as NoteItem;
+        return { success: true as const, note };
+      }),
+
+    /** A tombstone, too. */
+    getNote: (id: number) =>
+      database.run(
+        'Error getting note',
+        (sql) => (sql.get`SELECT * FROM notes WHERE id = ${id}` as NoteItem | undefined) ?? null,
+      ),
+
+    getNotes: (noteType: NoteItem['note_type'] | null = null, limit = 100, folderId: number | null = null) =>
+      database.run(
+        'Error getting notes',
+        (sql) =>
+          sql.all`SELECT * FROM notes WHERE deleted_at IS NULL
+            AND (${noteType || null} IS NULL OR note_type = ${noteType})
+            AND (${folderId || null} IS NULL OR folder_id = ${folderId})
+            ORDER BY datetime(updated_at) DESC, id DESC LIMIT ${limit}` as unknown as NoteItem[],
+      ),
+
+    updateNote(id: number, updates: NoteUpdates): { success: boolean; note?: NoteItem } {
+      const columns = CHANGEABLE.filter((column) => updates[column] !== undefined);
+      if (!columns.length) return { success: false };
+      return database.run('Error updating note', (_, connection) => {
+        const assignments = columns.map((column) => `${column} = ?`).join(', ');
+        const note = connection
+          .prepare(`UPDATE notes SET ${assignments}, updated_at = CURRENT_TIMESTAMP WHERE id = ? RETURNING *`)
+          .get(...columns.map((column) => updates[column] as string | number | null), id);
+        return { success: true, note: note as unknown as NoteItem | undefined };
+      });
+    },
+
+    deleteNote: (id: number) =>
+      database.run('Error deleting note', (sql) => {
+        const { changes } = sql.run`
+          UPDATE notes SET deleted_at = CURRENT_TIMESTAMP, updated_at = CURRENT_TIMESTAMP, sync_status = 'pending'
+          WHERE id = ${id} AND deleted_at IS NULL`;
+        return { success: changes > 0, id };
+      }),
+
+    searchNotes: (query: string, limit = 50): NoteItem[] =>
+      database.run('Error searching notes', (sql) => {
+        const search = (match: string) =>
+          sql.all`SELECT notes.* FROM notes_fts JOIN notes ON notes.id = notes_fts.rowid
+            WHERE notes_fts MATCH ${match} AND deleted_at IS NULL
+            ORDER BY rank LIMIT ${limit}` as unknown as NoteItem[];
+        const wanted = asQuery(query);
+        if (!wanted) return [];
+        try {
+          return search(wanted);
+        } catch {
+          return search(asWords(wanted)); // such as "black AND": what was written, not what it would mean
+        }
+      }),
+
+    updateNoteCloudId: (id: number, cloudId: string) =>
+      database.run(
+        'Error updating note cloud id',
+        (sql) =>
+          sql.get`UPDATE notes SET cloud_id = ${cloudId} WHERE id = ${id} RETURNING *` as
+            | NoteItem
+            | undefined,
+      ),
+  };
+}
