@@ -20,7 +20,7 @@ export function audioRequests(world: StorageWorld, opener: Pick<ShellOpener, 'sh
   const { audioStorageManager, announce } = world;
   const { transcriptions } = world.databaseManager;
   return {
-    async saveTranscriptionAudio(id, audio, { durationMs, provider, model } = {}) {
+    async saveTranscriptionAudio(id, audio, { durationMs = 0, provider, model } = {}) {
       const saved = audioStorageManager.saveAudio(
         id,
         audio,
@@ -29,7 +29,7 @@ export function audioRequests(world: StorageWorld, opener: Pick<ShellOpener, 'sh
       if (saved.success) {
         transcriptions.updateTranscriptionAudio(id, {
           hasAudio: 1,
-          audioDurationMs: durationMs || null,
+          audioDurationMs: Math.round(durationMs) || null,
           provider: provider || null,
           model: model || null,
         });

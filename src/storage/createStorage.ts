@@ -2,9 +2,11 @@ import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Announce } from '../bridge/sendEvent.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { CorvenaLocalAsrManager } from '../speech/corvenaLocalAsrManager.ts';
+import { actionRequests } from './actionRequests.ts';
 import { AfterReply } from './afterReply.ts';
 import { audioRequests } from './audioRequests.ts';
 import { AudioStorageManager } from './audioStorageManager.ts';
+import { actionChannels } from './common/actionChannels.ts';
 import { audioChannels } from './common/audioChannels.ts';
 import { conversationChannels } from './common/conversationChannels.ts';
 import { folderChannels } from './common/folderChannels.ts';
@@ -52,6 +54,7 @@ export function createStorage(
       ...audioChannels,
       ...noteChannels,
       ...folderChannels,
+      ...actionChannels,
       ...conversationChannels,
     },
     requests: {
@@ -60,6 +63,7 @@ export function createStorage(
       retryTranscription: retryTranscription(world, engine),
       ...noteRequests(world),
       ...folderRequests(world),
+      ...actionRequests(world),
       ...databaseManager.conversations,
     },
     sidecars: { storage: afterReply.done },

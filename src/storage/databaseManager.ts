@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { actionRecords } from './actionRecords.ts';
 import { conversationRecords } from './conversationRecords.ts';
 import { Database } from './database.ts';
 import { folderRecords } from './folderRecords.ts';
@@ -12,6 +13,7 @@ export class DatabaseManager {
   readonly conversations;
   readonly notes;
   readonly folders;
+  readonly actions;
 
   constructor(userData: string, env = process.env) {
     const name = env.NODE_ENV === 'development' ? 'transcriptions-dev.db' : 'transcriptions.db';
@@ -20,6 +22,7 @@ export class DatabaseManager {
     this.conversations = conversationRecords(this.#database);
     this.notes = noteRecords(this.#database);
     this.folders = folderRecords(this.#database);
+    this.actions = actionRecords(this.#database);
   }
 
   /** For good: from here on every operation fails. */

@@ -1,8 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ControlPanel } from '../../settings/ui/ControlPanel.tsx';
 import { OnboardingFlow } from '../../settings/ui/OnboardingFlow.tsx';
 import { shouldShowOnboarding } from '../../settings/ui/onboarding.ts';
 import { useCorvenaSidecarStatus } from '../../speech/ui/useCorvenaSidecarStatus.ts';
+import { syncService } from '../../storage/ui/syncService.ts';
 import { AppToaster } from './AppToaster.tsx';
 
 /** Known before the first frame, so that no view shows up only to go away again. */
@@ -14,6 +15,9 @@ const [isOnboardingDue, engineStatus] = await Promise.all([
 export default function ControlPanelWindow() {
   const engine = useCorvenaSidecarStatus(engineStatus);
   const [isOnboarding, setIsOnboarding] = useState(isOnboardingDue);
+  useEffect(() => {
+    if (!isOnboarding) syncService.syncAll().catch(console.error);
+  }, [isOnboarding]);
   return (
     <>
       {isOnboarding ? (

@@ -202,10 +202,10 @@ test('a dictation whose text is still being inserted keeps its own session and r
     { outcome: 'transcription_failed', session_id: second },
     { outcome: 'succeeded', session_id: first },
   ]);
-  const failure = { status: 'failed', errorMessage: 'the model is missing', errorCode: null };
+  const failure = { status: 'failed', errorMessage: 'the model is missing' };
   expect(bridge.saveTranscription.mock.calls).toEqual([
     ['', null, failure],
-    ['первое', 'первое'],
+    ['первое', 'первое', { clientTranscriptionId: expect.any(String) }],
   ]);
   const saved = bridge.saveTranscriptionAudio.mock.calls as unknown as [number, Uint8Array, object][];
   expect(saved.map(([id, audio]) => [id, audio.length])).toEqual([

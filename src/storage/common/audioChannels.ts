@@ -2,7 +2,7 @@ import { type PageSide, request } from '../../bridge/channels.ts';
 import type { TranscriptionItem } from './transcriptionChannels.ts';
 
 export interface AudioMetadata {
-  durationMs?: number | null;
+  durationMs?: number;
   /** What turned it into text. */
   provider?: string | null;
   model?: string | null;
