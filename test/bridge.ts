@@ -4,7 +4,12 @@ import type { Table } from '../src/bridge/channels.ts';
 const modules = import.meta.glob<Record<string, Table>>('../src/*/common/*Channels.ts', { eager: true });
 
 /** What all rooms let pages ask, for a test that answers real pages itself. */
-export const bridgeTable: Table = Object.assign({}, ...Object.values(modules).flatMap(Object.values));
+export const bridgeTable: Table = Object.assign(
+  {},
+  ...Object.values(modules)
+    .flatMap(Object.entries)
+    .map(([name, table]) => (name.endsWith('Channels') ? table : {})),
+);
 
 /** Every page asks for it when it opens. */
 const usual: Record<string, unknown> = { takeUnfinishedRecordings: [] };
