@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { SecretCrypto } from '../src/base/secretCrypto.ts';
 import type { PageSide, RequestRow } from '../src/bridge/channels.ts';
 import { IPCHandlers } from '../src/bridge/ipcHandlers.ts';
 import { createFakeShell, type FakeWindow } from '../src/shell/fake.ts';
@@ -18,7 +19,7 @@ export async function openStorage(
 ) {
   const shell = createFakeShell({ folders: { userData } });
   const ipcHandlers = new IPCHandlers(shell);
-  const storage = createStorage(shell, ipcHandlers, engine);
+  const storage = createStorage(shell, ipcHandlers, engine, new SecretCrypto(shell.secrets, userData));
   ipcHandlers.register(storage.channels, storage.requests);
   const window = shell.windows.create({ width: 1, height: 1 }) as FakeWindow;
   await window.page.load();

@@ -43,12 +43,12 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
   try {
     await connected;
     offerSystemAudio(shell);
-    const settings = openSettings(shell);
+    const { settings, secretCrypto } = openSettings(shell);
     if (getWindowsInstallRebootState({ isPackaged: shell.app.isPackaged }).required) {
       sayRestartIsDue(shell);
       return shell.app.quit();
     }
-    const { hotkeys, updates } = createRooms(shell, settings, rooms, sidecarRegistry, shutDown);
+    const { hotkeys, updates } = createRooms(shell, settings, secretCrypto, rooms, sidecarRegistry, shutDown);
     await settings.init();
     logStartupState(shell, updates);
     void ensureAutoStartEnabledByDefault(shell.app);
@@ -61,17 +61,18 @@ export async function boot(shell: Shell, connected: Promise<void>): Promise<void
 }
 
 /** What every room takes for granted: no stale programs, a search path, the log, the settings, the language. */
-function openSettings(shell: Shell): EnvironmentManager {
+function openSettings(shell: Shell) {
   const userData = shell.app.getFolder('userData');
   reapStaleSidecars(new SidecarPidFile(userData));
   setupProductionPath();
   debugLogger.ensureFileLogging();
-  const secrets = new SecretSettings(SECRET_KEYS, userData, new SecretCrypto(shell.secrets, userData));
+  const secretCrypto = new SecretCrypto(shell.secrets, userData);
+  const secrets = new SecretSettings(SECRET_KEYS, userData, secretCrypto);
   const settings = new EnvironmentManager(userData, process.env, secrets);
   process.env.UI_LANGUAGE ||= 'ru'; // the windows', which would tell it only later
   process.env.UI_LANGUAGE = changeLanguage(settings.getUiLanguage());
   debugLogger.refreshLogLevel();
-  return settings;
+  return { settings, secretCrypto };
 }
 
 /**
@@ -81,6 +82,7 @@ function openSettings(shell: Shell): EnvironmentManager {
 function createRooms(
   shell: Shell,
   settings: EnvironmentManager,
+  secretCrypto: SecretCrypto,
   rooms: Room[],
   sidecars: SidecarRegistry,
   shutDown: () => Promise<void>,
@@ -99,7 +101,7 @@ function createRooms(
   reportUncaughtErrors(telemetry);
   const { engine } = open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
-  open(createStorage(shell, ipcHandlers, engine));
+  open(createStorage(shell, ipcHandlers, engine, secretCrypto));
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));

@@ -1,3 +1,4 @@
+import type { SecretCrypto } from '../base/secretCrypto.ts';
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Announce } from '../bridge/sendEvent.ts';
 import type { Shell } from '../shell/contract.ts';
@@ -28,9 +29,10 @@ export function createStorage(
   shell: Shell,
   ipcHandlers: IPCHandlers,
   engine: Pick<CorvenaLocalAsrManager, 'transcribeAudioBuffer'>,
+  secretCrypto: SecretCrypto,
 ) {
   const userData = shell.app.getFolder('userData');
-  const databaseManager = new DatabaseManager(userData);
+  const databaseManager = new DatabaseManager(userData, secretCrypto);
   const audioStorageManager = new AudioStorageManager(userData);
   const cleanUpAudio = () =>
     audioStorageManager.cleanupExpiredAudio(AUDIO_RETENTION_DAYS, databaseManager.transcriptions);

@@ -1,9 +1,13 @@
 import { join } from 'node:path';
+import type { SecretCrypto } from '../base/secretCrypto.ts';
 import { actionRecords } from './actionRecords.ts';
+import { calendarRecords } from './calendarRecords.ts';
 import { conversationRecords } from './conversationRecords.ts';
 import { Database } from './database.ts';
 import { folderRecords } from './folderRecords.ts';
+import { googleAccountRecords } from './googleAccountRecords.ts';
 import { noteRecords } from './noteRecords.ts';
+import { speakerRecords } from './speakerRecords.ts';
 import { transcriptionRecords } from './transcriptionRecords.ts';
 
 /** All that the application keeps, by kind. An error while opening it ends the start. */
@@ -14,8 +18,11 @@ export class DatabaseManager {
   readonly notes;
   readonly folders;
   readonly actions;
+  readonly googleAccounts;
+  readonly calendar;
+  readonly speakers;
 
-  constructor(userData: string, env = process.env) {
+  constructor(userData: string, secretCrypto: SecretCrypto, env = process.env) {
     const name = env.NODE_ENV === 'development' ? 'transcriptions-dev.db' : 'transcriptions.db';
     this.#database = new Database(join(userData, name));
     this.transcriptions = transcriptionRecords(this.#database);
@@ -23,6 +30,9 @@ export class DatabaseManager {
     this.notes = noteRecords(this.#database);
     this.folders = folderRecords(this.#database);
     this.actions = actionRecords(this.#database);
+    this.googleAccounts = googleAccountRecords(this.#database, secretCrypto);
+    this.calendar = calendarRecords(this.#database);
+    this.speakers = speakerRecords(this.#database);
   }
 
   /** For good: from here on every operation fails. */

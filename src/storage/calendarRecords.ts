@@ -1,0 +1,214 @@
+import type { CalendarEvent, Contact, GoogleCalendar } from './common/calendar.ts';
+import type { NoteItem } from './common/noteChannels.ts';
+import type { Database } from './database.ts';
+
+/** A calendar as Google lists it. */
+export interface CalendarEntry {
+  id: string;
+  summary: string;
+  description?: string | null;
+  background_color?: string | null;
+  is_primary?: boolean | 0 | 1;
+}
+
+export type EventEntry = Pick<CalendarEvent, 'id' | 'calendar_id' | 'start_time' | 'end_time'> &
+  Partial<Omit<CalendarEvent, 'is_all_day' | 'synced_at'>> & { is_all_day?: boolean | 0 | 1 };
+
+const SUCCESS = { success: true as const };
+
+/** What the connected calendars hold, and whom the person meets. */
+export function calendarRecords(database: Database) {
+  /** Instants are compared, not texts: those may carry different offsets. */
+  const getEventsUntil = (minutesFromNow: number, failure: string) =>
+    database.run(
+      failure,
+      (sql) =>
+        sql.all`SELECT * FROM calendar_events
+          WHERE is_all_day = 0 AND status = 'confirmed' AND datetime(end_time) > datetime('now')
+            AND datetime(start_time) <= datetime('now', ${`${minutesFromNow} minutes`})
+          ORDER BY datetime(start_time)` as unknown as CalendarEvent[],
+      'gcal',
+    );
+
+  return {
+    /** Those that are known keep their selection, and their place in the next fetch. */
+    saveGoogleCalendars: (calendars: CalendarEntry[], accountEmail: string | null = null) =>
+      database.run(
+        'Error saving Google calendars',
+        (sql) => {
+          for (const { id, summary, description = null, background_color = null, is_primary } of calendars) {
+            sql.run`INSERT INTO google_calendars
+                (id, summary, description, background_color, account_email, is_primary)
+              VALUES (${id}, ${summary}, ${description}, ${background_color}, ${accountEmail}, ${is_primary ? 1 : 0})
+              ON CONFLICT (id) DO UPDATE SET summary = excluded.summary, description = excluded.description,
+                background_color = excluded.background_color, account_email = excluded.account_email,
+                is_primary = excluded.is_primary`;
+          }
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    applyPrimaryOnlyToSelection: (primaryOnly: boolean) =>
+      database.run(
+        'Error applying primary-only selection',
+        (sql) => {
+          sql.run`UPDATE google_calendars SET is_selected = iif(${primaryOnly ? 1 : 0}, is_primary, 1)`;
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    getGoogleCalendars: (accountEmail: string | null = null) =>
+      database.run(
+        'Error getting Google calendars',
+        (sql) =>
+          sql.all`SELECT * FROM google_calendars
+            WHERE ${accountEmail} IS NULL OR account_email = ${accountEmail}
+            ORDER BY rowid` as unknown as GoogleCalendar[],
+        'gcal',
+      ),
+
+    updateCalendarSelection: (calendarId: string, isSelected: boolean) =>
+      database.run(
+        'Error updating calendar selection',
+        (sql) => {
+          sql.run`UPDATE google_calendars SET is_selected = ${isSelected ? 1 : 0} WHERE id = ${calendarId}`;
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    getSelectedCalendars: (accountEmail: string | null = null) =>
+      database.run(
+        'Error getting selected calendars',
+        (sql) =>
+          sql.all`SELECT * FROM google_calendars
+            WHERE is_selected = 1 AND (${accountEmail} IS NULL OR account_email = ${accountEmail})
+            ORDER BY rowid` as unknown as GoogleCalendar[],
+        'gcal',
+      ),
+
+    updateCalendarSyncToken: (calendarId: string, syncToken: string | null) =>
+      database.run(
+        'Error updating sync token',
+        (sql) => {
+          sql.run`UPDATE google_calendars SET sync_token = ${syncToken} WHERE id = ${calendarId}`;
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    upsertCalendarEvents: (events: EventEntry[]) =>
+      database.transact(
+        'Error upserting calendar events',
+        (sql) => {
+          for (const event of events) {
+            sql.run`INSERT OR REPLACE INTO calendar_events
+                (id, calendar_id, summary, start_time, end_time, is_all_day, status, hangout_link, conference_data,
+                  organizer_email, attendees_count, attendees)
+              VALUES (${event.id}, ${event.calendar_id}, ${event.summary ?? null}, ${event.start_time},
+                ${event.end_time}, ${event.is_all_day ? 1 : 0}, ${event.status || 'confirmed'},
+                ${event.hangout_link ?? null}, ${event.conference_data ?? null}, ${event.organizer_email ?? null},
+                ${event.attendees_count ?? 0}, ${event.attendees ?? null})`;
+          }
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    /** Those in progress. */
+    getActiveEvents: () => getEventsUntil(0, 'Error getting active events'),
+
+    /** Those in progress, and those that begin within the window. */
+    getUpcomingEvents: (windowMinutes = 1440) =>
+      getEventsUntil(windowMinutes, 'Error getting upcoming events'),
+
+    getCalendarEventById(eventId: string): CalendarEvent | null {
+      try {
+        return database.run(
+          'Error getting calendar event by id',
+          (sql) =>
+            (sql.get`SELECT * FROM calendar_events WHERE id = ${eventId}` as CalendarEvent | undefined) ??
+            null,
+          'gcal',
+        );
+      } catch {
+        return null;
+      }
+    },
+
+    /** The oldest note of that event, if there is one (but the excluded). */
+    getNoteByCalendarEventId(eventId: string, excludeNoteId: number | null = null): NoteItem | null {
+      try {
+        return database.run(
+          'Error getting note by calendar event id',
+          (sql) =>
+            (sql.get`SELECT * FROM notes
+              WHERE calendar_event_id = ${eventId} AND deleted_at IS NULL AND id IS NOT ${excludeNoteId}
+              ORDER BY id` as NoteItem | undefined) ?? null,
+          'notes',
+        );
+      } catch {
+        return null;
+      }
+    },
+
+    removeCalendarEvents: (eventIds: string[]) =>
+      database.run(
+        'Error removing calendar events',
+        (sql) => {
+          sql.run`DELETE FROM calendar_events
+            WHERE id IN (SELECT value FROM json_each(${JSON.stringify(eventIds)}))`;
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    removeEventsFromDeselectedCalendars: () =>
+      database.run(
+        'Error removing events from deselected calendars',
+        (sql) => {
+          sql.run`DELETE FROM calendar_events
+            WHERE calendar_id NOT IN (SELECT id FROM google_calendars WHERE is_selected = 1)`;
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    /** Disconnects every account. The contacts stay. */
+    clearCalendarData: () =>
+      database.transact(
+        'Error clearing calendar data',
+        (sql) => {
+          sql.run`DELETE FROM calendar_events`;
+          sql.run`DELETE FROM google_calendars`;
+          sql.run`DELETE FROM google_calendar_tokens`;
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    /** A known name is never lost to a missing one. */
+    upsertContacts: (contacts: { email?: string | null; displayName?: string | null }[]) =>
+      database.transact('Error upserting contacts', (sql) => {
+        for (const { email, displayName } of contacts) {
+          const address = email?.trim().toLowerCase();
+          if (!address) continue;
+          sql.run`INSERT INTO contacts (email, display_name) VALUES (${address}, ${displayName || null})
+            ON CONFLICT (email) DO UPDATE SET display_name = coalesce(excluded.display_name, display_name),
+              updated_at = CURRENT_TIMESTAMP`;
+        }
+        return SUCCESS;
+      }),
+
+    searchContacts: (query = '') =>
+      database.run(
+        'Error searching contacts',
+        (sql) =>
+          sql.all`SELECT * FROM contacts
+            WHERE email LIKE '%' || ${query} || '%' OR display_name LIKE '%' || ${query} || '%'
+            ORDER BY display_name, email LIMIT 20` as unknown as Contact[],
+      ),
+  };
+}
