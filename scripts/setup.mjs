@@ -35,11 +35,13 @@ const applicationPackages = `
   libatspi2.0-dev
   libc6-dev
   libglib2.0-dev
+  libpulse-dev
   libx11-dev
   libxi-dev
   libxtst-dev
   pkg-config
   procps
+  pulseaudio-utils
   python3-gi
   python3-gi-cairo
   python3-xlib
@@ -55,7 +57,6 @@ const desktopPackages = `
   gnome-keyring
   openssl
   pulseaudio
-  pulseaudio-utils
   python3-dbusmock
   sway
   x11-utils

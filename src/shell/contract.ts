@@ -108,6 +108,8 @@ export interface ShellMac {
   microphoneStatus(): string;
   askForMicrophone(): Promise<boolean>;
   isAccessibilityTrusted(prompt: boolean): boolean;
+  /** Tells which programs start and end, until the answer is called. */
+  followPrograms?(listener: (bundleId: string, isRunning: boolean) => void): () => void;
 }
 
 export interface ShellWin32 {
