@@ -1,9 +1,10 @@
+import type prompts from '../../../resources/locales/en/prompts.json';
 import type texts from '../../../resources/locales/en/translation.json';
 
 /** The compiler knows every text by its key; that all languages have the same ones is tested. */
 declare module 'i18next' {
   interface CustomTypeOptions {
-    resources: { translation: typeof texts };
+    resources: { translation: typeof texts; prompts: typeof prompts };
   }
 }
 
