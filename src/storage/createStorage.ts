@@ -1,3 +1,4 @@
+import { debugLogger } from '../base/debugLogger.ts';
 import type { SecretCrypto } from '../base/secretCrypto.ts';
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Announce } from '../bridge/sendEvent.ts';
@@ -7,7 +8,10 @@ import { actionRequests } from './actionRequests.ts';
 import { AfterReply } from './afterReply.ts';
 import { audioRequests } from './audioRequests.ts';
 import { AudioStorageManager } from './audioStorageManager.ts';
+import { CliBridge } from './cliBridge/cliBridge.ts';
+import { cliRoutes } from './cliBridge/cliRoutes.ts';
 import { actionChannels } from './common/actionChannels.ts';
+
 import { audioChannels } from './common/audioChannels.ts';
 import { conversationChannels } from './common/conversationChannels.ts';
 import { folderChannels } from './common/folderChannels.ts';
@@ -49,6 +53,7 @@ export function createStorage(
     announce,
     noteChanges: noteChanges(announce, afterReply, []),
   };
+  const cliBridge = new CliBridge(cliRoutes(world));
   return {
     databaseManager,
     channels: {
@@ -68,6 +73,17 @@ export function createStorage(
       ...actionRequests(world),
       ...databaseManager.conversations,
     },
+    start() {
+      if (process.platform === 'win32' && process.env.VORLEN_CLI_BRIDGE !== '1') {
+        // A program that listens makes Windows ask whether it may.
+        debugLogger.info('CLI bridge disabled on Windows (set VORLEN_CLI_BRIDGE=1 to opt in)');
+        return;
+      }
+      cliBridge
+        .start()
+        .catch((error) => debugLogger.error('CLI bridge failed to start', { error }, 'cli-bridge'));
+    },
+    stop: () => cliBridge.stop(),
     sidecars: { storage: afterReply.done },
   };
 }
