@@ -85,7 +85,10 @@ export async function downloadFile(
     if (signal?.aborted) throw failure('Download cancelled', { isAbort: true });
     if (attempt > 0) {
       const delay = Math.min(1000 * 2 ** (attempt - 1), MAX_BACKOFF_MS);
-      await new Promise((resolve) => setTimeout(resolve, delay));
+      await new Promise((resolve) => {
+        setTimeout(resolve, delay);
+        signal?.addEventListener('abort', resolve, { once: true });
+      });
       startOffset = await sizeOf(temporary);
       debugLogger.info('Retrying download', { attempt, delay, startOffset });
     }

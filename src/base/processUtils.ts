@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile } from 'node:child_process';
-import { statSync } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { resourcesFolder } from './folders.ts';
 
@@ -85,4 +85,14 @@ export async function gracefulStopProcess(child: Child): Promise<void> {
 export function resolveBinaryPath(name: string): string | undefined {
   const path = join(resourcesFolder, 'bin', name);
   return statSync(path, { throwIfNoEntry: false }) && path;
+}
+
+/** Whether this is a program that we may start; Windows has no mark for it. */
+export function isExecutable(path: string, platform = process.platform): boolean {
+  try {
+    if (platform !== 'win32') accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }

@@ -1,6 +1,4 @@
-import { statSync } from 'node:fs';
 import { mkdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import {
   checkDiskSpace,
@@ -9,20 +7,12 @@ import {
   type DownloadError,
   downloadFile,
 } from '../base/downloadUtils.ts';
-import { getCacheRoot } from '../base/modelDirUtils.ts';
 import type { LlamaServerStatus } from './common/llamaServerStatus.ts';
 import type { ListedModel } from './common/localModelChannels.ts';
-import {
-  getDownloadUrl,
-  type LocalProviderData,
-  type ModelDefinition,
-  modelCatalogue,
-} from './common/modelCatalogue.ts';
+import { getDownloadUrl, type ModelDefinition } from './common/modelCatalogue.ts';
 import { ModelError, ModelNotFoundError } from './modelError.ts';
+import { MIN_FILE_SIZE, ModelFolder } from './modelFolder.ts';
 import type { ChatMessage, LlamaServer } from './server/llamaServer.ts';
-
-/** No model is that small. */
-export const MIN_FILE_SIZE = 1_000_000;
 
 export type OnModelProgress = (progress: number, downloadedBytes: number, totalBytes: number) => void;
 
@@ -65,56 +55,34 @@ export const previewOf = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}...` : text;
 
 /** The language models on this machine: their files, and the server that runs one of them. */
-export class ModelManager {
+export class ModelManager extends ModelFolder {
   readonly serverManager: LlamaServer;
-  readonly modelsDir: string;
   /** The one that the server was last started on, also while it rests. */
   currentServerModelId?: string;
-  readonly #providers: LocalProviderData[];
   /** By model. A cancelled one stays until it has ended, or the next one takes its place and waits for it. */
   readonly #downloads = new Map<string, Download>();
   #initialized?: Promise<void>;
 
-  constructor(
-    serverManager: LlamaServer,
-    modelsDir = join(getCacheRoot(), 'models'),
-    providers = modelCatalogue.localProviders,
-  ) {
+  constructor(serverManager: LlamaServer, ...folder: ConstructorParameters<typeof ModelFolder>) {
+    super(...folder);
     this.serverManager = serverManager;
-    this.modelsDir = modelsDir;
-    this.#providers = providers;
   }
 
   async getModelsWithStatus(): Promise<ListedModel[]> {
     void this.#ensureInitialized();
-    return this.#providers.flatMap(({ id: providerId, name: providerName, models }) =>
+    return this.providers.flatMap(({ id: providerId, name: providerName, models }) =>
       models.map((model) => {
-        const isDownloaded = this.#isPresent(model);
+        const isDownloaded = this.isPresent(model);
         const path = isDownloaded ? this.pathOf(model) : null;
         return { ...model, providerId, providerName, isDownloaded, path };
       }),
     );
   }
 
-  async isModelDownloaded(modelId: string): Promise<boolean> {
-    const found = this.findModelById(modelId);
-    return found !== undefined && this.#isPresent(found.model);
-  }
-
-  findModelById(modelId: string): { model: ModelDefinition; provider: LocalProviderData } | undefined {
-    for (const provider of this.#providers) {
-      const model = provider.models.find(({ id }) => id === modelId);
-      if (model) return { model, provider };
-    }
-    return undefined;
-  }
-
-  pathOf = ({ fileName }: ModelDefinition): string => join(this.modelsDir, fileName);
-
   /** Gives the path of the model's file, at once where it is there. */
   async downloadModel(modelId: string, onProgress?: OnModelProgress): Promise<string> {
-    const { model, provider } = this.#get(modelId);
-    if (this.#isPresent(model)) return this.pathOf(model);
+    const { model, provider } = this.getModel(modelId);
+    if (this.isPresent(model)) return this.pathOf(model);
     const earlier = this.#downloads.get(modelId);
     if (earlier && !earlier.signal.aborted) {
       throw new ModelError('Model is already being downloaded', 'DOWNLOAD_IN_PROGRESS', { modelId });
@@ -145,20 +113,7 @@ export class ModelManager {
   }
 
   async deleteModel(modelId: string): Promise<void> {
-    await rm(this.pathOf(this.#get(modelId).model), { force: true });
-  }
-
-  async deleteAllModels(): Promise<void> {
-    try {
-      await rm(this.modelsDir, { recursive: true, force: true });
-    } catch (error) {
-      const { message } = error as Error;
-      throw new ModelError(`Failed to delete models directory: ${message}`, 'DELETE_ALL_ERROR', {
-        error: message,
-      });
-    } finally {
-      await mkdir(this.modelsDir, { recursive: true });
-    }
+    await rm(this.pathOf(this.getModel(modelId).model), { force: true });
   }
 
   async ensureLlamaCpp(): Promise<true> {
@@ -177,7 +132,7 @@ export class ModelManager {
     const { model, provider } = found;
     const modelPath = this.pathOf(model);
     trace('INFERENCE_MODEL_PATH', { modelPath, modelName: model.name, providerId: provider.id });
-    if (!this.#isPresent(model)) {
+    if (!this.isPresent(model)) {
       const message = `Model ${modelId} is not downloaded or is corrupted`;
       throw refused('MODEL_INVALID', new ModelError(message, 'MODEL_NOT_DOWNLOADED', { modelId }));
     }
@@ -229,7 +184,7 @@ export class ModelManager {
   /** Has the server ready before the first question; says whether it is. */
   async prewarmServer(modelId: string): Promise<boolean> {
     const model = this.findModelById(modelId)?.model;
-    if (!model || !this.#isPresent(model) || !this.serverManager.isAvailable()) return false;
+    if (!model || !this.isPresent(model) || !this.serverManager.isAvailable()) return false;
     try {
       await this.startServer(model);
       debugLogger.info('llama-server pre-warmed', { modelId });
@@ -253,20 +208,6 @@ export class ModelManager {
   #ensureInitialized(): Promise<void> {
     this.#initialized ??= cleanupStaleDownloads(this.modelsDir);
     return this.#initialized;
-  }
-
-  #get(modelId: string) {
-    const found = this.findModelById(modelId);
-    if (!found) throw new ModelNotFoundError(modelId);
-    return found;
-  }
-
-  #isPresent(model: ModelDefinition): boolean {
-    try {
-      return statSync(this.pathOf(model)).size > MIN_FILE_SIZE;
-    } catch {
-      return false;
-    }
   }
 
   async #fetch(model: ModelDefinition, url: string, signal: AbortSignal, onProgress?: OnModelProgress) {

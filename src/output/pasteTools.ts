@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process';
-import { accessSync, constants, existsSync, statSync } from 'node:fs';
+import { accessSync, constants, existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { resolveBinaryPath } from '../base/processUtils.ts';
+import { isExecutable, resolveBinaryPath } from '../base/processUtils.ts';
 import { askTool } from '../base/runTool.ts';
 
 const CACHE_TTL_MS = 30_000;
@@ -22,7 +22,7 @@ export class PasteTools {
 
   commandExists(command: string): boolean {
     return this.#remember(command, () =>
-      (this.#env.PATH ?? '').split(delimiter).some((folder) => isExecutableFile(join(folder, command))),
+      (this.#env.PATH ?? '').split(delimiter).some((folder) => isExecutable(join(folder, command))),
     );
   }
 
@@ -66,10 +66,6 @@ export class PasteTools {
     this.#known.set(name, { answer, expiresAt: Date.now() + CACHE_TTL_MS });
     return answer;
   }
-}
-
-function isExecutableFile(path: string): boolean {
-  return isAccessible(path, constants.X_OK) && statSync(path).isFile();
 }
 
 function isAccessible(path: string, mode: number): boolean {

@@ -1,8 +1,8 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { resolveBinaryPath } from '../base/processUtils.ts';
+import { isExecutable, resolveBinaryPath } from '../base/processUtils.ts';
 import { runFfmpeg } from './runFfmpeg.ts';
 
 const SYSTEM_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
@@ -12,17 +12,6 @@ const SYSTEM_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
 const UNIX_PLACES = ['/usr/bin/ffmpeg', '/usr/local/bin/ffmpeg'];
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-
-function isExecutable(path: string, platform: NodeJS.Platform): boolean {
-  if (!isFile(path)) return false;
-  if (platform === 'win32') return true;
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 /** The folders of PATH; on Windows some are written in quotes. */
 function pathFolders(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
