@@ -105,7 +105,7 @@ function createRooms(
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
-  open(createMeetings());
+  open(createMeetings(shell));
   const { updates } = open(createUpdates(shell, windowManager, shutDown));
   open(createLanguageModels(shell, settings));
   return { hotkeys, updates };

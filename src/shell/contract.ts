@@ -102,6 +102,8 @@ export interface ShellApp extends EventEmitter<AppEvents> {
 export interface ShellMac {
   /** Whom the person's permissions belong to. */
   readonly bundleId: string;
+  /** Of macOS, such as 14.2. */
+  readonly systemVersion: string;
   setDockIcon(path: string): void;
   showDock(): Promise<void>;
   hideDock(): void;

@@ -21,19 +21,25 @@ const SETTINGS_PAGES: Partial<Record<NodeJS.Platform, Partial<Record<Page, strin
   win32: { microphone: 'ms-settings:privacy-microphone', sound: 'ms-settings:sound' },
 };
 
+/** Where people change what the system allows. */
+export async function openSettingsPage(
+  page: Page,
+  { opener }: Pick<Shell, 'opener'>,
+  platform = process.platform,
+): Promise<Outcome> {
+  const address = SETTINGS_PAGES[platform]?.[page];
+  if (!address) return { success: false, error: i18nMain.t(`systemSettings.${page}`) };
+  const outcome = await outcomeOf(() => opener.openAddress(address));
+  if (!outcome.success) debugLogger.error(`Failed to open ${page} settings:`, outcome.error);
+  return outcome;
+}
+
 export function permissionRequests(
   shell: Shell,
   { controlPanel }: Pick<WindowManager, 'controlPanel'>,
   platform = process.platform,
 ): Handlers<typeof permissionChannels> {
-  const openSettings = async (page: Page): Promise<Outcome> => {
-    const address = SETTINGS_PAGES[platform]?.[page];
-    if (!address) return { success: false, error: i18nMain.t(`systemSettings.${page}`) };
-    const outcome = await outcomeOf(() => shell.opener.openAddress(address));
-    if (!outcome.success) debugLogger.error(`Failed to open ${page} settings:`, outcome.error);
-    return outcome;
-  };
-
+  const openSettings = (page: Page) => openSettingsPage(page, shell, platform);
   return {
     // Only macOS asks for the application as a whole; elsewhere the page's own request decides.
     async requestMicrophoneAccess() {
