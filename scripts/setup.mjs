@@ -6,6 +6,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   closeSync,
+  cpSync,
   existsSync,
   mkdirSync,
   openSync,
@@ -15,8 +16,10 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -78,13 +81,26 @@ const testPackages = `
   playerctl
 `;
 
+/** Those that build the programs of llama.cpp. */
+const llamaPackages = `
+  cmake
+  g++
+  git
+  ninja-build
+`;
+
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const inProject = (path) => join(root, path);
 
 /** Afterwards `node` and all other commands are the project's own. */
-export function setUp({ virtualDesktop, tests = false }) {
-  const turn = waitForTurn();
-  const packages = [applicationPackages, virtualDesktop && desktopPackages, tests && testPackages];
+export function setUp({ virtualDesktop, tests = false, llama = tests }) {
+  const turn = waitForTurn(root);
+  const packages = [
+    applicationPackages,
+    virtualDesktop && desktopPackages,
+    tests && testPackages,
+    llama && llamaPackages,
+  ];
   installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
   installPackages();
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
@@ -97,20 +113,21 @@ export function setUp({ virtualDesktop, tests = false }) {
     ['src', 'resources/locales', 'vite.config.ts', 'package-lock.json'],
     (pages) => run('vite', ['build', '--logLevel', 'warn', '--outDir', pages]),
   );
+  if (llama) buildLlama();
   closeSync(turn);
 }
 
 /** Of several set-ups at once the first does the work, and the others find it done. */
-function waitForTurn() {
-  const project = openSync(root, 'r');
+function waitForTurn(folder) {
+  const turn = openSync(folder, 'r');
   // The lock belongs to the open folder, so this process keeps it until it closes that, or ends.
   const lock = (...options) =>
-    spawnSync('flock', [...options, '3'], { stdio: ['ignore', 'ignore', 'inherit', project] }).status === 0;
+    spawnSync('flock', [...options, '3'], { stdio: ['ignore', 'ignore', 'inherit', turn] }).status === 0;
   if (!lock('--nonblock')) {
     console.log('Waiting for another set-up …');
     lock();
   }
-  return project;
+  return turn;
 }
 
 /**
@@ -211,6 +228,31 @@ function buildPrograms(folder) {
       : [];
     run('gcc', ['-O2', '-Wall', '-Wextra', '-o', join(folder, basename(source, '.c')), source, ...flags]);
   }
+  // Whoever ran `npm run llama` keeps its programs.
+  const former = inProject('resources/bin');
+  const kept = existsSync(former) ? readdirSync(former).filter((name) => name.startsWith('llama-')) : [];
+  for (const name of kept) cpSync(join(former, name), join(folder, name));
+}
+
+/** Puts llama.cpp's programs into `dist/llama`. Their build takes minutes: one serves every clone on this machine. */
+function buildLlama() {
+  const recipe = inProject('scripts/build-llama.sh');
+  const version = createHash('sha256').update(readFileSync(recipe)).digest('hex').slice(0, 12);
+  const cache = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'vorlen-build');
+  const programs = join(cache, `llama-${version}`);
+  mkdirSync(cache, { recursive: true });
+  const turn = waitForTurn(cache);
+  if (!existsSync(programs)) {
+    console.log('Building llama.cpp, once on this machine (2 to 3 minutes) …');
+    const unfinished = join(cache, 'unfinished');
+    rmSync(unfinished, { recursive: true, force: true });
+    mkdirSync(unfinished);
+    run('sh', [recipe, unfinished]);
+    renameSync(unfinished, programs);
+  }
+  closeSync(turn);
+  rmSync(inProject('dist/llama'), { force: true });
+  symlinkSync(programs, inProject('dist/llama'));
 }
 
 function buildWindowsPrograms(folder) {
