@@ -20,7 +20,7 @@ export async function webFetch(...request: Parameters<typeof fetch>): Promise<Re
 let trusted: Promise<void> | undefined;
 
 /** Lets our requests through where a company's own authority signs the traffic. */
-function trustSystemCertificates(): Promise<void> {
+export function trustSystemCertificates(): Promise<void> {
   trusted ??= addSystemCertificates();
   return trusted;
 }

@@ -1,5 +1,5 @@
 import type { LanguageModel } from 'ai';
-import { webFetch } from '../../base/webClient.ts';
+import { trustSystemCertificates } from '../../base/webClient.ts';
 import type { EnterpriseConfig } from '../common/enterpriseChannels.ts';
 
 export const DEFAULT_BEDROCK_REGION = 'us-east-1';
@@ -12,8 +12,9 @@ export async function getEnterpriseAIModel(
   provider: string,
   modelId: string,
   config: EnterpriseConfig,
-  fetch = webFetch,
+  fetch?: typeof globalThis.fetch,
 ): Promise<LanguageModel> {
+  await trustSystemCertificates(); // before the clients sign in, which they do with requests of their own
   switch (provider) {
     case 'bedrock': {
       const { createAmazonBedrock } = await import('@ai-sdk/amazon-bedrock');

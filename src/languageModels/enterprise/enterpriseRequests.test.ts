@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
@@ -89,6 +92,35 @@ describe('a text that goes to a cloud', () => {
     expect(sent[0]?.url).toBe('https://bedrock-runtime.us-east-1.amazonaws.com/model/nova/converse');
     expect(sent[0]?.headers.get('authorization')).toContain('Credential=WORKKEY/');
     expect(sent[0]?.body.inferenceConfig).toEqual({ maxTokens: 4096 });
+  });
+
+  it('goes to Vertex with the sign-in that the cloud has left on this machine', async () => {
+    const token = { access_token: 'google-token', expires_in: 3600, token_type: 'Bearer' };
+    const signIn = createServer((_, response) => {
+      response.setHeader('content-type', 'application/json').end(JSON.stringify(token));
+    });
+    await once(signIn.listen(0, '127.0.0.1'), 'listening');
+    const file = join(folder, 'google.json');
+    const account = {
+      type: 'external_account',
+      audience: '//iam.googleapis.com/work',
+      subject_token_type: 'urn:ietf:params:oauth:token-type:jwt',
+      token_url: `http://127.0.0.1:${(signIn.address() as AddressInfo).port}`,
+      credential_source: { file },
+    };
+    writeFileSync(file, JSON.stringify(account));
+    vi.stubEnv('GOOGLE_APPLICATION_CREDENTIALS', file);
+    const { sent, requests } = cloud(() =>
+      Response.json({ candidates: [{ content: { parts: [{ text: 'Hello.' }] }, finishReason: 'STOP' }] }),
+    );
+    const config = { provider: 'vertex', vertexProject: 'ours' } as const;
+    expect(await requests.processEnterpriseReasoning('hello', 'gemini', null, config, null)).toEqual({
+      success: true,
+      text: 'Hello.',
+    });
+    expect(sent[0]?.url).toContain('/projects/ours/locations/us-central1/publishers/google/models/gemini:');
+    expect(sent[0]?.headers.get('authorization')).toBe('Bearer google-token');
+    signIn.close();
   });
 
   it.each([

@@ -1,6 +1,5 @@
 import { debugLogger } from '../../base/debugLogger.ts';
 import type { EnvironmentManager } from '../../base/environmentManager.ts';
-import { webFetch } from '../../base/webClient.ts';
 import type { Handlers } from '../../bridge/channels.ts';
 import {
   type EnterpriseConfig,
@@ -21,7 +20,7 @@ interface Question {
 /** What pages ask of the models that an organisation has at one of the clouds. */
 export function enterpriseRequests(
   settings: EnvironmentManager,
-  fetch = webFetch,
+  fetch?: typeof globalThis.fetch,
 ): Handlers<typeof enterpriseChannels> {
   async function ask(
     provider: string,
