@@ -1,13 +1,14 @@
 import { debugLogger } from '../base/debugLogger.ts';
+import { TOKEN_LIMITS } from './common/limits.ts';
 import type { LocalReasoningSettings } from './common/localModelChannels.ts';
 import { type ModelManager, previewOf, withoutPrompt } from './modelManager.ts';
 
 /** Room for an answer that says as much as the text, in tokens. */
 export const calculateMaxTokens = (
   textLength: number,
-  minimum = 512,
-  maximum = 2048,
-  multiplier = 2,
+  minimum = TOKEN_LIMITS.MIN_TOKENS,
+  maximum = TOKEN_LIMITS.MAX_TOKENS,
+  multiplier = TOKEN_LIMITS.TOKEN_MULTIPLIER,
 ): number => Math.max(minimum, Math.min(textLength * multiplier, maximum));
 
 /** What the model thought aloud goes, also where it never came to an end. */

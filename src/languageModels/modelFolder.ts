@@ -2,11 +2,12 @@ import { statSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getCacheRoot } from '../base/modelDirUtils.ts';
+import { MODEL_CONSTRAINTS } from './common/limits.ts';
 import { type LocalProviderData, type ModelDefinition, modelCatalogue } from './common/modelCatalogue.ts';
 import { ModelError, ModelNotFoundError } from './modelError.ts';
 
 /** No model is smaller. */
-export const MIN_FILE_SIZE = 1_000_000;
+export const { MIN_FILE_SIZE } = MODEL_CONSTRAINTS;
 
 /** Where downloaded language models lie. */
 export class ModelFolder {

@@ -1,5 +1,5 @@
 /** A smaller file is no model, but what a broken download left. */
-export const MODEL_CONSTRAINTS = { MIN_FILE_SIZE: 1_000_000 } as const;
+export const MODEL_CONSTRAINTS = { MIN_FILE_SIZE: 1_000_000 };
 
 /** How long an answer may be, by who gives it, and how much a local model keeps in mind; all in tokens. */
 export const TOKEN_LIMITS = {
@@ -12,4 +12,4 @@ export const TOKEN_LIMITS = {
   /** For every character of the question. */
   TOKEN_MULTIPLIER: 2,
   REASONING_CONTEXT_SIZE: 4096,
-} as const;
+};
