@@ -7,6 +7,7 @@ import type { PageSide, RequestRow } from '../src/bridge/channels.ts';
 import { IPCHandlers } from '../src/bridge/ipcHandlers.ts';
 import { createFakeShell, type FakeWindow } from '../src/shell/fake.ts';
 import { createStorage } from '../src/storage/createStorage.ts';
+import * as transcriptFormats from '../src/transcripts/transcriptFormatter.ts';
 
 type Page = PageSide<ReturnType<typeof createStorage>['channels']>;
 
@@ -19,7 +20,13 @@ export async function openStorage(
 ) {
   const shell = createFakeShell({ folders: { userData } });
   const ipcHandlers = new IPCHandlers(shell);
-  const storage = createStorage(shell, ipcHandlers, engine, new SecretCrypto(shell.secrets, userData));
+  const storage = createStorage(
+    shell,
+    ipcHandlers,
+    engine,
+    new SecretCrypto(shell.secrets, userData),
+    transcriptFormats,
+  );
   ipcHandlers.register(storage.channels, storage.requests);
   const window = shell.windows.create({ width: 1, height: 1 }) as FakeWindow;
   await window.page.load();

@@ -17,6 +17,7 @@ import { createSpeech } from '../speech/createSpeech.ts';
 import { createStorage } from '../storage/createStorage.ts';
 import { createSystem } from '../system/createSystem.ts';
 import { createTelemetry } from '../telemetry/createTelemetry.ts';
+import * as transcriptFormats from '../transcripts/transcriptFormatter.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
 import { getWindowsInstallRebootState } from '../updates/installReboot.ts';
 import { createWindows } from '../windows/createWindows.ts';
@@ -101,7 +102,7 @@ function createRooms(
   reportUncaughtErrors(telemetry);
   const { engine } = open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
-  open(createStorage(shell, ipcHandlers, engine, secretCrypto));
+  open(createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats));
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));

@@ -14,15 +14,21 @@ import { actionChannels } from './common/actionChannels.ts';
 
 import { audioChannels } from './common/audioChannels.ts';
 import { conversationChannels } from './common/conversationChannels.ts';
+import { exportChannels } from './common/exportChannels.ts';
 import { folderChannels } from './common/folderChannels.ts';
 import { noteChannels } from './common/noteChannels.ts';
+import { noteFileChannels } from './common/noteFileChannels.ts';
 import { transcriptionChannels } from './common/transcriptionChannels.ts';
 import { DatabaseManager } from './databaseManager.ts';
+import { exportRequests } from './exportRequests.ts';
 import { folderRequests } from './folderRequests.ts';
 import { noteChanges } from './noteChanges.ts';
+import { noteFileRequests } from './noteFiles/noteFileRequests.ts';
+import { createNoteFiles } from './noteFiles/noteFiles.ts';
 import { noteRequests } from './noteRequests.ts';
 import { retryTranscription } from './retryTranscription.ts';
 import type { StorageWorld } from './storageWorld.ts';
+import type { TranscriptFormats } from './transcriptFormats.ts';
 import { transcriptionRequests } from './transcriptionRequests.ts';
 
 const AUDIO_RETENTION_DAYS = 30;
@@ -34,6 +40,7 @@ export function createStorage(
   ipcHandlers: IPCHandlers,
   engine: Pick<CorvenaLocalAsrManager, 'transcribeAudioBuffer'>,
   secretCrypto: SecretCrypto,
+  transcriptFormats: TranscriptFormats,
 ) {
   const userData = shell.app.getFolder('userData');
   const databaseManager = new DatabaseManager(userData, secretCrypto);
@@ -46,12 +53,14 @@ export function createStorage(
   const afterReply = new AfterReply();
   const announce: Announce = (row, ...payload) =>
     afterReply.do(row.channel, () => ipcHandlers.broadcastToWindows(row, ...payload));
+  const noteFiles = createNoteFiles(databaseManager, transcriptFormats);
   const world: StorageWorld = {
     databaseManager,
     audioStorageManager,
     afterReply,
     announce,
-    noteChanges: noteChanges(announce, afterReply, []),
+    noteChanges: noteChanges(announce, afterReply, [noteFiles.follower]),
+    noteFiles,
   };
   const cliBridge = new CliBridge(cliRoutes(world));
   return {
@@ -61,6 +70,8 @@ export function createStorage(
       ...audioChannels,
       ...noteChannels,
       ...folderChannels,
+      ...noteFileChannels,
+      ...exportChannels,
       ...actionChannels,
       ...conversationChannels,
     },
@@ -70,6 +81,8 @@ export function createStorage(
       retryTranscription: retryTranscription(world, engine),
       ...noteRequests(world),
       ...folderRequests(world),
+      ...noteFileRequests(noteFiles, shell),
+      ...exportRequests(databaseManager, transcriptFormats, shell.dialogs),
       ...actionRequests(world),
       ...databaseManager.conversations,
     },

@@ -24,7 +24,7 @@ export function folderRecords(database: Database) {
         'Error getting folders',
         (sql) =>
           sql.all`SELECT * FROM folders WHERE deleted_at IS NULL
-            ORDER BY sort_order, datetime(created_at), id` as unknown as FolderItem[],
+            ORDER BY sort_order, julianday(created_at), id` as unknown as FolderItem[],
       ),
 
     /** What a note's folder is called, deleted or not. */

@@ -7,7 +7,7 @@ export interface NoteFollower {
   /** Stands in the log if it fails. */
   name: string;
   write(note: NoteItem): unknown;
-  remove(id: number): unknown;
+  remove(ids: number[]): unknown;
 }
 
 export type NoteChanges = ReturnType<typeof noteChanges>;
@@ -15,11 +15,11 @@ export type NoteChanges = ReturnType<typeof noteChanges>;
 /** What follows a change of the notes, whoever made it: a window, a program, a meeting, the cloud. */
 export function noteChanges(announce: Announce, afterReply: AfterReply, followers: NoteFollower[]) {
   const write = (note: NoteItem) => {
-    if (note.deleted_at) return remove(note.id); // a tombstone may change, too
+    if (note.deleted_at) return remove([note.id]); // a tombstone may change, too
     for (const follower of followers) afterReply.do(follower.name, () => follower.write(note));
   };
-  const remove = (id: number) => {
-    for (const follower of followers) afterReply.do(follower.name, () => follower.remove(id));
+  const remove = (ids: number[]) => {
+    for (const follower of followers) afterReply.do(follower.name, () => follower.remove(ids));
   };
   return {
     added(note: NoteItem) {
@@ -32,9 +32,9 @@ export function noteChanges(announce: Announce, afterReply: AfterReply, follower
     },
     deleted(id: number) {
       announce(noteChannels.onNoteDeleted, { id });
-      remove(id);
+      remove([id]);
     },
     /** Notes that went with their folder, which is what the windows are told of. */
-    deletedWithFolder: (ids: number[]) => ids.forEach(remove),
+    deletedWithFolder: remove,
   };
 }

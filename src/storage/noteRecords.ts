@@ -39,7 +39,15 @@ export function noteRecords(database: Database) {
           sql.all`SELECT * FROM notes WHERE deleted_at IS NULL
             AND (${noteType || null} IS NULL OR note_type = ${noteType})
             AND (${folderId || null} IS NULL OR folder_id = ${folderId})
-            ORDER BY datetime(updated_at) DESC, id DESC LIMIT ${limit}` as unknown as NoteItem[],
+            ORDER BY julianday(updated_at) DESC, id DESC LIMIT ${limit}` as unknown as NoteItem[],
+      ),
+
+    /** Of all that aren't deleted. */
+    getNoteIds: () =>
+      database.run('Error getting notes', (sql) =>
+        sql.all`SELECT id FROM notes WHERE deleted_at IS NULL ORDER BY julianday(updated_at) DESC, id DESC`.map(
+          ({ id }) => id as number,
+        ),
       ),
 
     updateNote(id: number, updates: NoteUpdates): { success: boolean; note?: NoteItem } {

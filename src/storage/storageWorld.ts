@@ -3,6 +3,7 @@ import type { AfterReply } from './afterReply.ts';
 import type { AudioStorageManager } from './audioStorageManager.ts';
 import type { DatabaseManager } from './databaseManager.ts';
 import type { NoteChanges } from './noteChanges.ts';
+import type { NoteFiles } from './noteFiles/noteFiles.ts';
 
 /** What the requests of this room share. */
 export interface StorageWorld {
@@ -12,4 +13,5 @@ export interface StorageWorld {
   /** After the reply. */
   announce: Announce;
   noteChanges: NoteChanges;
+  noteFiles: NoteFiles;
 }

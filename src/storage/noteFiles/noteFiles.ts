@@ -1,0 +1,81 @@
+import { debugLogger } from '../../base/debugLogger.ts';
+import type { NoteItem } from '../common/noteChannels.ts';
+import type { DatabaseManager } from '../databaseManager.ts';
+import type { NoteFollower } from '../noteChanges.ts';
+import { segmentsOf, speakerNames, type TranscriptFormats } from '../transcriptFormats.ts';
+import { MarkdownMirror, type MirroredNote } from './markdownMirror.ts';
+
+export type NoteFiles = ReturnType<typeof createNoteFiles>;
+
+/** Keeps the notes as Markdown files while people want them. Each start begins without: the windows say when. */
+export function createNoteFiles(
+  databaseManager: DatabaseManager,
+  { formatMd }: Pick<TranscriptFormats, 'formatMd'>,
+) {
+  const { notes, folders } = databaseManager;
+  const mirror = new MarkdownMirror();
+  let isEnabled = false;
+
+  const describe = (note: NoteItem): MirroredNote => ({
+    note,
+    folderName: folders.getFolderName(note.folder_id),
+    transcript() {
+      const segments = segmentsOf(note);
+      return segments.length ? formatMd(note, segments, speakerNames(databaseManager, note.id)) : '';
+    },
+  });
+
+  /** Nobody waits for what follows a change, so the log says what went wrong. */
+  const follow = async (failure: string, context: object, work: () => Promise<void>) => {
+    if (isEnabled) await attempt(failure, work, context);
+  };
+
+  return {
+    mirror,
+    isEnabled: () => isEnabled,
+    setEnabled(enabled: boolean) {
+      isEnabled = enabled;
+    },
+
+    /** At another place, if one is given. */
+    async rebuild(basePath?: string): Promise<void> {
+      if (basePath) await mirror.init(basePath);
+      const ids = notes.getNoteIds();
+      await mirror.rebuildAll(ids, (id) => {
+        const note = notes.getNote(id);
+        return note && !note.deleted_at ? describe(note) : undefined;
+      });
+      debugLogger.info('Markdown mirror rebuild complete', { count: ids.length }, 'note-files');
+    },
+
+    follower: {
+      name: 'note files',
+      write: (note) =>
+        follow('Failed to write note file', { noteId: note.id }, () => mirror.writeNote(describe(note))),
+      remove: (noteIds) =>
+        follow('Failed to delete note file', { noteIds }, () => mirror.deleteNotes(noteIds)),
+    } satisfies NoteFollower,
+    createFolder: (folderName: string) =>
+      follow('Failed to ensure folder', { folderName }, () => mirror.ensureFolder(folderName)),
+    renameFolder: (oldName: string, newName: string) =>
+      follow('Failed to rename folder', { oldName, newName }, () => mirror.renameFolder(oldName, newName)),
+    deleteFolder: (folderName: string) =>
+      follow('Failed to delete folder', { folderName }, () => mirror.deleteFolder(folderName)),
+  };
+}
+
+/** Says what went wrong in the log, and to whoever asked. */
+export async function attempt(
+  failure: string,
+  work: () => Promise<unknown>,
+  context: object = {},
+): Promise<{ success: boolean; error?: string }> {
+  try {
+    await work();
+    return { success: true };
+  } catch (error) {
+    const { message } = error as Error;
+    debugLogger.error(failure, { ...context, error: message }, 'note-files');
+    return { success: false, error: message };
+  }
+}
