@@ -58,6 +58,14 @@ export function conversationRecords(database: Database) {
             ORDER BY julianday(updated_at) DESC, id DESC LIMIT ${limit}` as unknown as Conversation[],
       ),
 
+    /** Of those that went on since then, or of all. */
+    getConversationIds: (since = '0000-01-01'): number[] =>
+      database.run('Error getting conversation ids', (sql) =>
+        sql.all`SELECT id FROM agent_conversations
+          WHERE deleted_at IS NULL AND julianday(updated_at) >= julianday(${since})
+          ORDER BY julianday(updated_at) DESC, id DESC`.map(({ id }) => Number(id)),
+      ),
+
     getAgentConversation: (id: number): ConversationWithMessages | null =>
       database.run('Error getting agent conversation', (sql) => {
         const conversation = sql.get`SELECT * FROM agent_conversations WHERE id = ${id}`;

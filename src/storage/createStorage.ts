@@ -18,7 +18,9 @@ import { exportChannels } from './common/exportChannels.ts';
 import { folderChannels } from './common/folderChannels.ts';
 import { noteChannels } from './common/noteChannels.ts';
 import { noteFileChannels } from './common/noteFileChannels.ts';
+import { searchChannels } from './common/searchChannels.ts';
 import { transcriptionChannels } from './common/transcriptionChannels.ts';
+import { conversationRequests } from './conversationRequests.ts';
 import { DatabaseManager } from './databaseManager.ts';
 import { exportRequests } from './exportRequests.ts';
 import { folderRequests } from './folderRequests.ts';
@@ -27,6 +29,7 @@ import { noteFileRequests } from './noteFiles/noteFileRequests.ts';
 import { createNoteFiles } from './noteFiles/noteFiles.ts';
 import { noteRequests } from './noteRequests.ts';
 import { retryTranscription } from './retryTranscription.ts';
+import { createSearch } from './search/createSearch.ts';
 import type { StorageWorld } from './storageWorld.ts';
 import type { TranscriptFormats } from './transcriptFormats.ts';
 import { transcriptionRequests } from './transcriptionRequests.ts';
@@ -54,12 +57,15 @@ export function createStorage(
   const announce: Announce = (row, ...payload) =>
     afterReply.do(row.channel, () => ipcHandlers.broadcastToWindows(row, ...payload));
   const noteFiles = createNoteFiles(databaseManager, transcriptFormats);
+  const search = createSearch(databaseManager, userData, (done, total) =>
+    ipcHandlers.broadcastToWindows(searchChannels.onSemanticReindexProgress, { done, total }),
+  );
   const world: StorageWorld = {
     databaseManager,
     audioStorageManager,
     afterReply,
     announce,
-    noteChanges: noteChanges(announce, afterReply, [noteFiles.follower]),
+    noteChanges: noteChanges(announce, afterReply, [noteFiles.follower, search.noteFollower]),
     noteFiles,
   };
   const cliBridge = new CliBridge(cliRoutes(world));
@@ -74,6 +80,7 @@ export function createStorage(
       ...exportChannels,
       ...actionChannels,
       ...conversationChannels,
+      ...searchChannels,
     },
     requests: {
       ...transcriptionRequests(world),
@@ -84,9 +91,11 @@ export function createStorage(
       ...noteFileRequests(noteFiles, shell),
       ...exportRequests(databaseManager, transcriptFormats, shell.dialogs),
       ...actionRequests(world),
-      ...databaseManager.conversations,
+      ...conversationRequests(databaseManager, search.conversationFollower),
+      ...search.requests,
     },
     start() {
+      void search.start();
       if (process.platform === 'win32' && process.env.VORLEN_CLI_BRIDGE !== '1') {
         // A program that listens makes Windows ask whether it may.
         debugLogger.info('CLI bridge disabled on Windows (set VORLEN_CLI_BRIDGE=1 to opt in)');
@@ -97,6 +106,6 @@ export function createStorage(
         .catch((error) => debugLogger.error('CLI bridge failed to start', { error }, 'cli-bridge'));
     },
     stop: () => cliBridge.stop(),
-    sidecars: { storage: afterReply.done },
+    sidecars: { storage: afterReply.done, qdrant: search.stop },
   };
 }

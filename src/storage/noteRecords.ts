@@ -42,12 +42,20 @@ export function noteRecords(database: Database) {
             ORDER BY julianday(updated_at) DESC, id DESC LIMIT ${limit}` as unknown as NoteItem[],
       ),
 
-    /** Of all that aren't deleted. */
-    getNoteIds: () =>
-      database.run('Error getting notes', (sql) =>
-        sql.all`SELECT id FROM notes WHERE deleted_at IS NULL ORDER BY julianday(updated_at) DESC, id DESC`.map(
-          ({ id }) => id as number,
-        ),
+    /** In the order of their ids, without the deleted ones. */
+    getNotesByIds: (ids: number[]) =>
+      database.run(
+        'Error getting notes by ids',
+        (sql) =>
+          sql.all`SELECT notes.* FROM json_each(${JSON.stringify(ids)}) AS wanted JOIN notes ON notes.id = wanted.value
+            WHERE deleted_at IS NULL ORDER BY wanted.key` as unknown as NoteItem[],
+      ),
+
+    /** Of those written since then, or of all. */
+    getNoteIds: (since = '0000-01-01'): number[] =>
+      database.run('Error getting note ids', (sql) =>
+        sql.all`SELECT id FROM notes WHERE deleted_at IS NULL AND julianday(updated_at) >= julianday(${since})
+          ORDER BY julianday(updated_at) DESC, id DESC`.map(({ id }) => Number(id)),
       ),
 
     updateNote(id: number, updates: NoteUpdates): { success: boolean; note?: NoteItem } {
