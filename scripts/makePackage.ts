@@ -97,9 +97,10 @@ function packages(): string[] {
     .map(([path]) => path);
 }
 
-/** Leaves out the pages' sources, the tests, and what packages bring for other machines. */
+/** Leaves out the pages' sources, the tests, and what packages bring for programmers and for other machines. */
 function isNeeded(path: string): boolean {
   if (path.startsWith('src/')) return !/\/ui$|\.test\.tsx?$|__pycache__$/.test(path);
+  if (/^node_modules\/.*\.([cm]?ts|map|mdx)$/.test(path)) return false;
   if (path.startsWith('node_modules/node/')) return /^node_modules\/node\/bin/.test(path);
   const [, platform, arch = process.arch] = /\/bin\/napi-v\d+\/([^/]+)(?:\/([^/]+))?/.exec(path) ?? [];
   return !platform || (platform === process.platform && arch === process.arch);
