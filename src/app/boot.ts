@@ -102,11 +102,13 @@ function createRooms(
   reportUncaughtErrors(telemetry);
   const { engine } = open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
-  open(createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats));
+  const { databaseManager } = open(
+    createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats),
+  );
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
-  open(createMeetings(shell));
+  open(createMeetings(shell, ipcHandlers, { windowManager, hotkeys, databaseManager }));
   const { updates } = open(createUpdates(shell, windowManager, shutDown));
   open(createLanguageModels(shell, settings));
   return { hotkeys, updates };

@@ -67,6 +67,10 @@ export function createHotkeys(
     onPress(listener: () => void) {
       commands.onPress = listener;
     },
+    /** Calls this with true when a dictation begins to record, and with false when it no longer does. */
+    onRecording(listener: (isRecording: boolean) => void) {
+      commands.onRecording = listener;
+    },
     /** The first hotkey that works, or null when none could be had. */
     ready,
     start: () => macKeys?.start(),

@@ -36,6 +36,8 @@ export class DictationCommands {
   isListeningMode = false;
   /** Called at each press, also at one that ends a dictation: the text is for whatever is in front now. */
   onPress = () => {};
+  /** Called when a dictation begins to record, and when it has ended, however it did. */
+  onRecording = (_isRecording: boolean) => {};
   readonly #world: World;
 
   constructor(world: World) {

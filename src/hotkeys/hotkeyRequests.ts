@@ -35,6 +35,7 @@ export function hotkeyRequests({
   let stopWatchingPage = () => {};
   const unregisterCancelHotkey = () => {
     stopWatchingPage();
+    commands.onRecording(false);
     return hotkeyManager.unregisterSlot('cancel');
   };
 
@@ -67,6 +68,7 @@ export function hotkeyRequests({
     registerCancelHotkey(key, { window }) {
       stopWatchingPage();
       stopWatchingPage = oncePageEnds(window, unregisterCancelHotkey);
+      commands.onRecording(true);
       return hotkeyManager.registerSlot('cancel', key, () =>
         sendEvent(panel.window ?? undefined, hotkeyChannels.onCancelHotkeyPressed),
       );

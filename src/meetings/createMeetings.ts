@@ -1,17 +1,73 @@
+import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Shell } from '../shell/contract.ts';
+import type { DatabaseManager } from '../storage/databaseManager.ts';
+import type { WindowManager } from '../windows/windowManager.ts';
+import { detectionChannels } from './common/detectionChannels.ts';
+import { meetingNotificationChannels } from './common/meetingNotificationChannels.ts';
 import { notificationChannels } from './common/notificationChannels.ts';
+import { previewChannels } from './common/previewChannels.ts';
+import { detectionRequests } from './detectionRequests.ts';
+import { AudioActivityDetector } from './detectors/audioActivityDetector.ts';
+import { MeetingProcessDetector } from './detectors/meetingProcessDetector.ts';
+import { type MeetingCalendar, MeetingDetectionEngine } from './meetingDetectionEngine.ts';
+import { MeetingNotification } from './meetingNotification.ts';
 import { allOff, notificationRequests } from './notificationRequests.ts';
 import { createSystemAudio } from './systemAudio/createSystemAudio.ts';
+import { TranscriptionPreview } from './transcriptionPreview.ts';
+
+interface Others {
+  windowManager: WindowManager;
+  hotkeys: { onRecording(listener: (isRecording: boolean) => void): void };
+  databaseManager: Pick<DatabaseManager, 'notes' | 'calendar'>;
+}
 
 /** Notices that a meeting is going on, hears it, and knows which one it may be. */
-export function createMeetings(shell: Shell) {
+export function createMeetings(
+  shell: Shell,
+  ipcHandlers: IPCHandlers,
+  { windowManager, hotkeys, databaseManager }: Others,
+  {
+    audioActivityDetector = new AudioActivityDetector(),
+    googleCalendarManager = undefined as MeetingCalendar | undefined,
+  } = {},
+) {
   const notificationPrefs = allOff();
+  const notification = new MeetingNotification(shell, windowManager);
+  const transcriptionPreview = new TranscriptionPreview(shell, windowManager);
   const systemAudio = createSystemAudio(shell);
-  return {
+  const meetingDetectionEngine = new MeetingDetectionEngine({
+    audioActivityDetector,
+    googleCalendarManager,
+    meetingProcessDetector: new MeetingProcessDetector({ mac: shell.mac }),
+    notification,
     notificationPrefs,
+    databaseManager,
+    controlPanel: windowManager.controlPanel,
+    ipcHandlers,
+  });
+  hotkeys.onRecording((isRecording) => meetingDetectionEngine.setUserRecording(isRecording, 'dictation'));
+  return {
+    meetingDetectionEngine,
+    notificationPrefs,
+    transcriptionPreview,
     systemAudio,
-    channels: { ...notificationChannels, ...systemAudio.channels },
-    requests: { ...notificationRequests(notificationPrefs), ...systemAudio.requests },
-    stop: () => systemAudio.stop(),
+    channels: {
+      ...detectionChannels,
+      ...meetingNotificationChannels,
+      ...notificationChannels,
+      ...previewChannels,
+      ...systemAudio.channels,
+    },
+    requests: {
+      ...detectionRequests(meetingDetectionEngine),
+      ...notification.requests,
+      ...notificationRequests(notificationPrefs),
+      ...transcriptionPreview.requests,
+      ...systemAudio.requests,
+    },
+    stop() {
+      meetingDetectionEngine.stop();
+      systemAudio.stop();
+    },
   };
 }

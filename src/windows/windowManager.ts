@@ -5,7 +5,7 @@ import { DockIcon } from './dockIcon.ts';
 import { DragManager } from './dragManager.ts';
 import { setupMainMenu } from './menuManager.ts';
 import { PageKeeper } from './pageKeeper.ts';
-import { windowConfig } from './windowConfig.ts';
+import { type WindowConfig, windowConfig } from './windowConfig.ts';
 
 /** The one way to the application's windows. */
 export class WindowManager {
@@ -14,6 +14,7 @@ export class WindowManager {
   readonly dragManager: DragManager;
   readonly dockIcon: DockIcon;
   readonly pages: PageKeeper;
+  readonly config: WindowConfig;
   /** Runs whenever there is a dictation page that can hear of its hotkey. */
   initializeHotkey = () => {};
   readonly #shell: Shell;
@@ -22,11 +23,11 @@ export class WindowManager {
   constructor(shell: Shell, platform = process.platform, env = process.env) {
     this.#shell = shell;
     this.#platform = platform;
-    const config = windowConfig(platform, env);
+    this.config = windowConfig(platform, env);
     this.pages = new PageKeeper(shell, env);
     this.dockIcon = new DockIcon(shell.mac);
-    this.dictationPanel = new DictationPanel(shell, this.pages, config, platform);
-    this.controlPanel = new ControlPanel(shell, this.pages, config, platform);
+    this.dictationPanel = new DictationPanel(shell, this.pages, this.config, platform);
+    this.controlPanel = new ControlPanel(shell, this.pages, this.config, platform);
     this.dragManager = new DragManager(shell.screen);
   }
 

@@ -2,7 +2,12 @@ import { lazy, Suspense, useEffect } from 'react';
 import { DictationWindow } from '../../dictation/ui/DictationWindow.tsx';
 import { AppLoadingFallback } from '../../kit/ui/AppLoadingFallback.tsx';
 import { isBeforeLastStep, shouldShowOnboarding } from '../../settings/ui/onboarding.ts';
-import { isControlPanel, isShowcase } from '../../windows/ui/windowKind.ts';
+import {
+  isControlPanel,
+  isMeetingNotification,
+  isShowcase,
+  isTranscriptionPreview,
+} from '../../windows/ui/windowKind.ts';
 import { useTheme } from './useTheme.ts';
 
 /** Every window loads the same page; its address tells which view it is for. */
@@ -15,6 +20,10 @@ export const viewIsLoaded = view?.catch(() => {});
 /** The overlay must be there at once and takes no weight from the other views. */
 function loadView() {
   if (isShowcase(location)) return withLetters(import('./AppShowcase.tsx'));
+  if (isMeetingNotification(location))
+    return withLetters(import('../../meetings/ui/MeetingNotificationWindow.tsx'));
+  if (isTranscriptionPreview(location))
+    return withLetters(import('../../meetings/ui/TranscriptionPreviewWindow.tsx'));
   if (isControlPanel(location)) return withLetters(import('./ControlPanelWindow.tsx'));
 }
 

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { debugLogger } from '../../base/debugLogger.ts';
+import type { SustainedAudio } from '../common/detectionChannels.ts';
 import { findMicrophone, type Microphone } from './microphone.ts';
 
 const CHECK_INTERVAL_MS = 3000;
@@ -9,11 +10,6 @@ const SUSTAINED_THRESHOLD_CHECKS = 2;
 const SUSTAINED_EVENT_DRIVEN_MS = 2000;
 const COOLDOWN_MS = 300_000;
 const INACTIVE_RESET_MS = 60_000;
-
-export interface SustainedAudio {
-  durationMs: number;
-  detectedAt: number;
-}
 
 /**
  * Notices that another program has been using the microphone for a while, and says so once. It says so again after the

@@ -89,6 +89,16 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
     async () => applyLocalAsrDefaults(await bridge.getCorvenaSidecarStatus()),
   ],
   [
+    'Failed to sync meeting detection preferences on startup',
+    () => {
+      const { meetingProcessDetection, meetingAudioDetection } = getSettings();
+      return bridge.meetingDetectionSetPreferences({
+        processDetection: meetingProcessDetection,
+        audioDetection: meetingAudioDetection,
+      });
+    },
+  ],
+  [
     'Failed to sync notification preferences on startup',
     () => {
       const { notificationsEnabled, notifyMeetingDetection, notifyCalendarReminders, notifyUpdates } =

@@ -10,3 +10,9 @@ export function isControlPanel({ pathname, search }: Pick<Location, 'pathname' |
 /** The developers' gallery of screens. */
 export const isShowcase = ({ search }: Pick<Location, 'search'>): boolean =>
   /(showcase|storybook)=true/.test(search);
+
+export const isMeetingNotification = ({ search }: Pick<Location, 'search'>): boolean =>
+  search.includes('meeting-notification=true');
+
+export const isTranscriptionPreview = ({ search }: Pick<Location, 'search'>): boolean =>
+  search.includes('transcription-preview=true');
