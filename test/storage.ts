@@ -18,7 +18,7 @@ export async function openStorage(
   userData = mkdtempSync(path.join(tmpdir(), 'vorlen-storage-')),
   engine: Parameters<typeof createStorage>[2] = silentEngine,
 ) {
-  const shell = createFakeShell({ folders: { userData } });
+  const shell = createFakeShell({ folders: { userData, home: userData } });
   const ipcHandlers = new IPCHandlers(shell);
   const storage = createStorage(
     shell,

@@ -17,7 +17,9 @@ let userData: string;
 let shell: FakeShell;
 beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'vorlen-boot-'));
-  shell = createFakeShell({ folders: { userData, app: appFolder, resources: resourcesFolder } });
+  shell = createFakeShell({
+    folders: { userData, home: userData, app: appFolder, resources: resourcesFolder },
+  });
 });
 afterEach(() => {
   vi.restoreAllMocks();

@@ -68,7 +68,7 @@ export function createStorage(
     noteChanges: noteChanges(announce, afterReply, [noteFiles.follower, search.noteFollower]),
     noteFiles,
   };
-  const cliBridge = new CliBridge(cliRoutes(world));
+  const cliBridge = new CliBridge(cliRoutes(world), shell.app.getFolder('home'));
   return {
     databaseManager,
     channels: {

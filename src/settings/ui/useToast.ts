@@ -18,7 +18,14 @@ const toasts = new Set<string>();
 const show = { default: library, destructive: library.error, success: library.success };
 
 /** Shows a short notice, and answers its id. Only the control panel has a place for it; elsewhere it is over at once. */
-function toast({ title, description, action, duration, onClose, variant = 'default' }: ToastOptions): string {
+export function toast({
+  title,
+  description,
+  action,
+  duration,
+  onClose,
+  variant = 'default',
+}: ToastOptions): string {
   if (!isControlPanel(location)) {
     onClose?.();
     return '';

@@ -1,25 +1,13 @@
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openStorage } from '../../../test/storage.ts';
 
-let home: string;
 let storage: Awaited<ReturnType<typeof openStorage>>;
 let file: string;
 beforeEach(async () => {
-  home = mkdtempSync(join(tmpdir(), 'vorlen-home-'));
-  file = join(home, '.halvora/cli-bridge.json');
-  vi.stubEnv('HOME', home);
   storage = await openStorage();
+  file = join(storage.userData, '.halvora/cli-bridge.json');
 });
 afterEach(() => storage.stop());
 
@@ -125,7 +113,7 @@ test('says what is wrong with a request', async () => {
 });
 
 test('only its person can read where it listens, and only its own file goes with it', async () => {
-  mkdirSync(join(home, '.halvora'));
+  mkdirSync(dirname(file));
   writeFileSync(file, '{}');
   chmodSync(file, 0o644);
   storage.start();

@@ -3,7 +3,6 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import type { Server as HttpServer, IncomingMessage, ServerResponse } from 'node:http';
 import { createServer, type Server, type Socket } from 'node:net';
-import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { debugLogger } from '../../base/debugLogger.ts';
 import { replaceFile } from '../../base/envFile.ts';
@@ -33,7 +32,7 @@ export class CliBridge {
   readonly #file: string;
   #running?: Running;
 
-  constructor(routes: Route[], home = homedir()) {
+  constructor(routes: Route[], home: string) {
     this.#routes = routes;
     this.#file = join(home, '.halvora', 'cli-bridge.json');
   }
