@@ -17,6 +17,7 @@ import { createSpeech } from '../speech/createSpeech.ts';
 import { createStorage } from '../storage/createStorage.ts';
 import { createSystem } from '../system/createSystem.ts';
 import { createTelemetry } from '../telemetry/createTelemetry.ts';
+import { createTranscripts } from '../transcripts/createTranscripts.ts';
 import * as transcriptFormats from '../transcripts/transcriptFormatter.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
 import { getWindowsInstallRebootState } from '../updates/installReboot.ts';
@@ -102,13 +103,13 @@ function createRooms(
   reportUncaughtErrors(telemetry);
   const { engine } = open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
-  const { databaseManager } = open(
-    createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats),
-  );
+  const storage = open(createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats));
+  const { databaseManager } = storage;
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
-  open(createMeetings(shell, ipcHandlers, { windowManager, hotkeys, databaseManager }));
+  const meetings = open(createMeetings(shell, ipcHandlers, { windowManager, hotkeys, databaseManager }));
+  open(createTranscripts(shell, { engine, windowManager, storage, meetings }));
   const { updates } = open(createUpdates(shell, windowManager, shutDown));
   open(createLanguageModels(shell, settings));
   return { hotkeys, updates };

@@ -1,4 +1,4 @@
-import { createWriteStream } from 'node:fs';
+import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, rm, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -11,9 +11,10 @@ const SYMBOLIC_LINK = 0o120000;
 
 /** Unpacks a tar or zip archive. One that names a place outside the destination is refused as a whole. */
 export async function extractArchive(archive: string, destination: string): Promise<void> {
-  const isTar = /\.(tar\.gz|tgz)$/.test(archive);
+  const isTar = /\.(tar\.gz|tgz|tar\.bz2)$/.test(archive);
   try {
-    await (isTar ? extractTar(archive, destination) : extractZip(archive, destination));
+    if (archive.endsWith('.bz2')) await extractBzip2(archive, destination);
+    else await (isTar ? extractTar(archive, destination) : extractZip(archive, destination));
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     throw new Error(`${isTar ? 'Extraction' : 'Zip extraction'} failed: ${message}`, { cause: error });
@@ -43,6 +44,18 @@ async function extractTar(archive: string, destination: string): Promise<void> {
   for (const [name, ...way] of places) refuseOutside(destination, name, ...way);
   // Without `strict` a file that can't be written is only a warning.
   await tar.extract({ file: archive, cwd: destination, strict: true });
+}
+
+/** Node unpacks every other kind itself. */
+async function extractBzip2(archive: string, destination: string): Promise<void> {
+  const { default: unbzip2 } = await import('unbzip2-stream');
+  const unpacked = archive.slice(0, -'.bz2'.length);
+  try {
+    await pipeline(createReadStream(archive), unbzip2(), createWriteStream(unpacked));
+    await extractTar(unpacked, destination);
+  } finally {
+    await rm(unpacked, { force: true });
+  }
 }
 
 async function extractZip(archive: string, destination: string): Promise<void> {

@@ -7,7 +7,7 @@ import type { SidecarPidFile } from './sidecarPidFile.ts';
 const EXPECTED_BINARY_FRAGMENTS: Record<string, string> = {
   llama: 'llama-server',
   qdrant: 'qdrant',
-  diarization: 'sherpa-onnx-diarize',
+  diarization: 'diarize.ts',
   corvena: 'quastel-sidecar',
 };
 

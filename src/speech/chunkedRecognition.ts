@@ -32,11 +32,11 @@ type ChunkRequest = (pcm: Uint8Array, chunk: ChunkDescription) => Promise<{ text
  * Where the next piece begins when speech goes on: at the quietest moment of this one's last seconds, the latest of
  * equals. Only the piece itself decides, so that one can be recognised while its speaker goes on.
  */
-function findBorder(piece: Float32Array): number {
+export function findBorder(piece: Float32Array, searched = SEARCHED): number {
   const latest = piece.length - (piece.length % BORDER_STEP) - HALF_PAUSE;
   let border = piece.length;
   let quietest = Number.POSITIVE_INFINITY;
-  for (let at = Math.max(latest - SEARCHED, HALF_PAUSE); at <= latest; at += BORDER_STEP) {
+  for (let at = Math.max(latest - searched, HALF_PAUSE); at <= latest; at += BORDER_STEP) {
     let energy = 0;
     for (let i = at - HALF_PAUSE; i < at + HALF_PAUSE; i++) energy += (piece[i] as number) ** 2;
     if (energy > quietest) continue;

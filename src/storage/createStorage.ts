@@ -67,10 +67,17 @@ export function createStorage(
     announce,
     noteChanges: noteChanges(announce, afterReply, [noteFiles.follower, search.noteFollower]),
     noteFiles,
+    onParticipants: () => {},
   };
   const cliBridge = new CliBridge(cliRoutes(world), shell.app.getFolder('home'));
   return {
     databaseManager,
+    afterReply,
+    noteChanges: world.noteChanges,
+    /** Calls this when a window has told who was in the meeting of a note. */
+    onParticipants(listener: (noteId: number) => void) {
+      world.onParticipants = listener;
+    },
     channels: {
       ...transcriptionChannels,
       ...audioChannels,

@@ -2,7 +2,9 @@ import type { Handlers } from '../bridge/channels.ts';
 import type { noteChannels } from './common/noteChannels.ts';
 import type { StorageWorld } from './storageWorld.ts';
 
-export function noteRequests({ databaseManager: { notes }, noteChanges }: StorageWorld) {
+export function noteRequests(world: StorageWorld) {
+  const { databaseManager, noteChanges } = world;
+  const { notes } = databaseManager;
   return {
     saveNote(title, content, noteType, sourceFile, audioDuration, folderId) {
       const saved = notes.saveNote(title, content, noteType, sourceFile, audioDuration, folderId);
@@ -14,6 +16,7 @@ export function noteRequests({ databaseManager: { notes }, noteChanges }: Storag
     updateNote(id, updates) {
       const updated = notes.updateNote(id, updates);
       if (updated.note) noteChanges.updated(updated.note);
+      if (updated.note && updates.participants !== undefined) world.onParticipants(id);
       return updated;
     },
     deleteNote(id) {

@@ -14,4 +14,5 @@ export interface StorageWorld {
   announce: Announce;
   noteChanges: NoteChanges;
   noteFiles: NoteFiles;
+  onParticipants: (noteId: number) => void;
 }

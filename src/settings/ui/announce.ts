@@ -46,6 +46,11 @@ export const announce: { [K in SettingKey]?: (value: SettingValues[K]) => void }
       undefined,
       'settings',
     ),
+  speakerDiarizationEnabled: (enabled) =>
+    report(
+      globalThis.bridge?.setSpeakerDiarizationEnabled(enabled),
+      'Failed to save whether voices are told apart',
+    ),
   dictationSileroEnabled: (dictationSileroEnabled) => saveVad({ dictationSileroEnabled }),
   noteRecordingSileroEnabled: (noteRecordingSileroEnabled) => saveVad({ noteRecordingSileroEnabled }),
   meetingSileroEnabled: (meetingSileroEnabled) => saveVad({ meetingSileroEnabled }),

@@ -112,6 +112,10 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
     },
   ],
   [
+    'Failed to sync speaker diarization preference on startup',
+    () => bridge.setSpeakerDiarizationEnabled(getSettings().speakerDiarizationEnabled),
+  ],
+  [
     'Failed to sync speech VAD config on startup',
     () => {
       const now = getSettings();
