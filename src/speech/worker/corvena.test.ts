@@ -6,6 +6,7 @@ import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import { corvenaLoad, corvenaTranscribe, corvenaUnload } from './corvena.ts';
 import { parseVocabulary } from './corvenaVocab.ts';
 import { bytesOf } from './floatBytes.ts';
+import { textEmbed, textLoad } from './text.ts';
 import { corvenaArgmax } from './transducer.ts';
 
 /** The models of tones write a syllable for each tone; a broken rule of decoding changes the text. */
@@ -55,6 +56,18 @@ test('a token that the vocabulary lacks is counted but writes nothing', async ()
   await corvenaLoad({ ...paths, vocabPath });
   const recording = play([4000, 1], [0, 2], [1000, 2]);
   expect(await corvenaTranscribe(recording)).toEqual({ text: 'мир' });
+});
+
+test('a note to be found by its meaning waits until nobody speaks', async () => {
+  await corvenaLoad(paths);
+  await textLoad({ modelDir: join(TONES, 'text') });
+  const ends: string[] = [];
+  await Promise.all([
+    corvenaTranscribe(play([1000, 500])).then(() => ends.push('speech')),
+    textEmbed({ text: 'note' }).then(() => ends.push('note')),
+    corvenaTranscribe(play([1000, 500])).then(() => ends.push('speech')),
+  ]);
+  expect(ends).toEqual(['speech', 'speech', 'note']);
 });
 
 test('a recognition ends with the model that it began with', async () => {

@@ -51,6 +51,14 @@ export async function corvenaTranscribe({ pcmBuffer }: { pcmBuffer: Uint8Array }
   return { text: await recognition };
 }
 
+/**
+ * When nobody waits for a text. A recognition is hundreds of short runs, and another model's long one would get in
+ * between each time.
+ */
+export async function allRecognised(): Promise<void> {
+  for (let last: unknown; last !== model?.latestRecognition; await last) last = model?.latestRecognition;
+}
+
 async function openModel({ encoderPath, decoderPath, joinerPath, vocabPath, aneEncoder }: CorvenaModelPaths) {
   const vocabulary = await loadCorvenaVocab(vocabPath);
   const opening = [

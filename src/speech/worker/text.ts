@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InferenceSession, TypedTensor } from 'onnxruntime-node';
+import { allRecognised } from './corvena.ts';
 import { bytesOf } from './floatBytes.ts';
 import { log } from './log.ts';
 import { onnxRuntime, openSession } from './runtime.ts';
@@ -29,6 +30,7 @@ export async function textEmbed({ text }: { text: string }): Promise<{ embedding
   const { Tensor } = await onnxRuntime();
   const tokens = model.tokenize(text);
   const row = (values: BigInt64Array) => new Tensor('int64', values, [1, values.length]);
+  await allRecognised();
   const outputs = await model.session.run({
     input_ids: row(BigInt64Array.from(tokens, BigInt)),
     attention_mask: row(new BigInt64Array(tokens.length).fill(1n)),

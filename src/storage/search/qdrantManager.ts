@@ -145,8 +145,9 @@ async function untilAnswers(child: ChildProcess, port: number): Promise<void> {
     end = complaint.trim() || `exit code: ${code}`;
   });
   for (const start = performance.now(); performance.now() - start < STARTUP_TIMEOUT_MS; ) {
+    const isHealthy = await answers(port);
     if (end) throw new Error(`qdrant process died during startup: ${end}`);
-    if (await answers(port)) return;
+    if (isHealthy) return;
     await pause(STARTUP_POLL_MS);
   }
   throw new Error(`qdrant failed to start within ${STARTUP_TIMEOUT_MS}ms`);

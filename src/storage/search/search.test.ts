@@ -94,7 +94,8 @@ test('notes are found by their words and by what they mean, deleted ones never',
   noteFollower.write(notes.updateNote(changed, { title: 'Money' }).note as never);
   await expect.poll(() => find('cat')).toEqual([]);
   expect(await find('budget')).toEqual(['Budget', 'Money']);
-  expect(await find('')).toEqual([]);
+  expect(await find('бюджет')).toEqual([]);
+  expect(worker.request).not.toHaveBeenCalledWith('text.embed', { text: 'бюджет' }); // which it wouldn't understand
 });
 
 test('conversations are found by what was said in them, unless they are archived or deleted', async () => {

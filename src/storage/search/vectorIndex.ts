@@ -18,6 +18,8 @@ const BATCH = 50;
 const MOST_CHUNKS = 1000;
 /** A conversation that is less alike has nothing to do with the question. */
 const LEAST_SCORE = 0.3;
+/** To the model, which knows English, all texts in other letters look alike. */
+const LATIN = /\p{Script=Latin}/u;
 const REQUEST_TIMEOUT_MS = 10_000;
 /** People get an answer within two seconds, if need be without this one. */
 const SEARCH_TIMEOUT_MS = 1500;
@@ -129,6 +131,7 @@ export class VectorIndex {
   }
 
   async #search(collection: string, query: string, limit: number): Promise<Hit[]> {
+    if (!LATIN.test(query)) return [];
     const late = pause(SEARCH_TIMEOUT_MS, undefined, { ref: false }).then(() => {
       throw new Error('No answer in time');
     });
