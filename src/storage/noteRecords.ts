@@ -32,14 +32,26 @@ export function noteRecords(database: Database) {
         (sql) => (sql.get`SELECT * FROM notes WHERE id = ${id}` as NoteItem | undefined) ?? null,
       ),
 
+    /** Finds the ids first: sorting moves rows about, and these hold whole notes. */
     getNotes: (noteType: NoteItem['note_type'] | null = null, limit = 100, folderId: number | null = null) =>
       database.run(
         'Error getting notes',
         (sql) =>
-          sql.all`SELECT * FROM notes WHERE deleted_at IS NULL
-            AND (${noteType || null} IS NULL OR note_type = ${noteType})
-            AND (${folderId || null} IS NULL OR folder_id = ${folderId})
-            ORDER BY julianday(updated_at) DESC, id DESC LIMIT ${limit}` as unknown as NoteItem[],
+          sql.all`SELECT * FROM notes WHERE id IN (
+              SELECT id FROM notes WHERE deleted_at IS NULL
+                AND (${noteType || null} IS NULL OR note_type = ${noteType})
+                AND (${folderId || null} IS NULL OR folder_id = ${folderId})
+              ORDER BY julianday(updated_at) DESC, id DESC LIMIT ${limit}
+            ) ORDER BY julianday(updated_at) DESC, id DESC` as unknown as NoteItem[],
+      ),
+
+    /** For going through all of them, a few at a time. */
+    getNotesAfter: (id: number, limit: number) =>
+      database.run(
+        'Error getting notes',
+        (sql) =>
+          sql.all`SELECT * FROM notes WHERE id > ${id} AND deleted_at IS NULL
+            ORDER BY id LIMIT ${limit}` as unknown as NoteItem[],
       ),
 
     /** In the order of their ids, without the deleted ones. */

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
 import { access, mkdir, readdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { inTurn } from '../../base/inTurn.ts';
 import type { NoteItem } from '../common/noteChannels.ts';
 import { directoryOf, type FileKind, kindOf, noteFileContent, noteIdOf, stemOf } from './noteFile.ts';
@@ -11,9 +11,6 @@ export interface MirroredNote {
   /** As Markdown; empty when nobody said anything. */
   transcript(): string;
 }
-
-/** Notes written at once in a rebuild. Between them the application does everything else. */
-const TOGETHER = 32;
 
 /**
  * Every note as a Markdown file in a directory for its folder, with the transcript of a meeting beside it. Nothing is
@@ -45,30 +42,29 @@ export class MarkdownMirror {
 
   async deleteNotes(ids: number[]): Promise<void> {
     await this.#at(async (basePath) => {
-      await this.#list(basePath);
-      for (const id of ids) {
-        for (const path of this.#files.get(id) ?? []) if (await kindAt(path)) await rm(path);
-        this.#files.delete(id);
-      }
+      if (await this.#delete(ids)) return;
+      await this.#list(basePath); // people have moved one
+      await this.#delete(ids);
     });
   }
 
-  /** `read` gives a note as it is when its turn comes. One that fails doesn't stop the others. */
-  async rebuildAll(ids: number[], read: (id: number) => MirroredNote | undefined): Promise<void> {
+  /**
+   * `next` gives some of the notes, as they are when their turn comes, until there are no more; the application does
+   * everything else in between. One that fails doesn't stop the others. Answers how many there were.
+   */
+  async rebuildAll(next: () => MirroredNote[]): Promise<number> {
     const errors: Error[] = [];
-    const write = async (basePath: string, id: number) => {
-      const note = read(id);
-      if (note) await this.#write(basePath, note);
+    let count = 0;
+    const writeSome = async (basePath: string) => {
+      const notes = next();
+      const write = (note: MirroredNote) => this.#write(basePath, note).catch((error) => errors.push(error));
+      await Promise.all(notes.map(write));
+      count += notes.length;
+      return notes.length > 0;
     };
-    for (let next = 0; next < ids.length; next += TOGETHER) {
-      const batch = ids.slice(next, next + TOGETHER);
-      await this.#at((basePath) =>
-        Promise.all(batch.map((id) => write(basePath, id).catch((error) => errors.push(error)))),
-      );
-    }
-    if (errors[0]) {
-      throw new Error(`${errors.length} of ${ids.length} notes have no file: ${errors[0].message}`);
-    }
+    while (await this.#at(writeSome));
+    if (errors[0]) throw new Error(`${errors.length} of ${count} notes have no file: ${errors[0].message}`);
+    return count;
   }
 
   async ensureFolder(name: string): Promise<void> {
@@ -77,11 +73,8 @@ export class MarkdownMirror {
 
   async renameFolder(oldName: string, newName: string): Promise<void> {
     await this.#at(async (basePath) => {
-      const [from, to] = [oldName, newName].map((name) => join(basePath, directoryOf(name))) as [
-        string,
-        string,
-      ];
-      await rename(from, to).catch(unless('ENOENT'));
+      const [from, to] = [directoryOf(oldName), directoryOf(newName)];
+      await rename(join(basePath, from), join(basePath, to)).catch(unless('ENOENT'));
       await this.#list(basePath);
     });
   }
@@ -129,12 +122,24 @@ export class MarkdownMirror {
   }
 
   async #write(basePath: string, { note, folderName, transcript }: MirroredNote): Promise<void> {
-    const directory = join(basePath, directoryOf(folderName));
-    await mkdir(directory, { recursive: true });
-    const stem = join(directory, stemOf(note));
+    const stem = join(basePath, directoryOf(folderName), stemOf(note));
     await this.#put(note.id, 'note', stem, '.md', noteFileContent(note, folderName));
     const text = transcript();
     if (text) await this.#put(note.id, 'transcript', stem, '-transcript.md', text);
+  }
+
+  /** Tells whether all files were where the mirror had put them. */
+  async #delete(ids: number[]): Promise<boolean> {
+    let wereThere = true;
+    for (const id of ids) {
+      for (const path of this.#files.get(id) ?? []) {
+        const content = await read(path);
+        if (content === undefined) wereThere = false;
+        else if (kindOf(path, content)) await rm(path);
+      }
+      this.#files.delete(id);
+    }
+    return wereThere;
   }
 
   /** The new file first, then what the note had before: whatever happens in between, one is there. */
@@ -179,7 +184,11 @@ async function isSameFile(a: string, b: string): Promise<boolean> {
 async function replace(path: string, content: string): Promise<void> {
   const temporary = `${path}.tmp`;
   try {
-    await writeFile(temporary, content);
+    await writeFile(temporary, content).catch(async (error) => {
+      unless('ENOENT')(error);
+      await mkdir(dirname(path), { recursive: true }); // the first one there
+      await writeFile(temporary, content);
+    });
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });

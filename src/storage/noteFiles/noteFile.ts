@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { NoteItem } from '../common/noteChannels.ts';
 
 const SLUG_LENGTH = 60;
@@ -25,16 +26,17 @@ export function stemOf({ id, title }: Pick<NoteItem, 'id' | 'title'>): string {
 }
 
 /** The note that a file may belong to, by its name. Earlier versions wrote transcripts as text. */
-export const noteIdOf = (file: string): number | undefined =>
-  Number(/^(\d+)-.*(?:\.md|-transcript\.txt)$/s.exec(file)?.[1]) || undefined;
+export const noteIdOf = (path: string): number | undefined =>
+  Number(/^(\d+)-.*(?:\.md|-transcript\.txt)$/s.exec(basename(path))?.[1]) || undefined;
 
 export type FileKind = 'note' | 'transcript';
 
 /** What the mirror wrote, and may replace or delete. People keep files of their own beside it. */
-export function kindOf(file: string, content: string): FileKind | undefined {
-  if (file.endsWith('.txt')) return 'transcript';
-  if (/^\uFEFF?---\r?\nid: \d+\r?\n/.test(content)) return 'note';
-  const isTranscript = file.endsWith('-transcript.md') && /^# .*?\n\r?\n\*\*Date:\*\* /s.test(content);
+export function kindOf(path: string, content: string): FileKind | undefined {
+  if (path.endsWith('.txt')) return 'transcript';
+  const [, id] = /^\uFEFF?---\r?\nid: (\d+)\r?\n/.exec(content) ?? [];
+  if (id) return Number(id) === noteIdOf(path) ? 'note' : undefined;
+  const isTranscript = path.endsWith('-transcript.md') && /^# .*?\n\r?\n\*\*Date:\*\* /s.test(content);
   return isTranscript ? 'transcript' : undefined;
 }
 

@@ -57,7 +57,10 @@ test('a note’s file follows the note', async () => {
   expect(await files()).toEqual(['Work-Home/1-call-transcript.md', 'Work-Home/1-call.md']);
   expect(contentOf('Work-Home/1-call.md')).toMatch(/\nfolder: Work\/Home\n.*\n---\n\n# Milk$/s);
   expect(contentOf('Work-Home/1-call-transcript.md')).toContain('**Speaker 1** `00:00:01`\nHello');
-  await page.showNoteFile(1);
+  expect(await page.showNoteFile(1)).toEqual({ success: true });
+  expect(await page.showNoteFile(2)).toEqual({ success: false });
+  expect(await page.showFolderInExplorer('Personal')).toEqual({ success: true });
+  expect(await page.showFolderInExplorer('Meetings')).toEqual({ success: false });
   expect(storage.shell.callsTo('opener.showInFolder')).toEqual([[join(place, 'Work-Home/1-call.md')]]);
 
   await page.renameFolder(3, '..');
@@ -93,8 +96,9 @@ test('two thousand titles stand in their files letter for letter', async () => {
 test('what people keep beside the notes is theirs', async () => {
   own('Personal/1-ideas.md', 'my own ideas');
   own('Personal/1-old.md', '# Old\n\n**Date:** of mine');
+  own('Work/1-copy.md', '---\nid: 7\n---\n');
   own('Work/plan.md', 'my plan');
-  const theirs = ['Personal/1-ideas.md', 'Personal/1-old.md', 'Work/plan.md'];
+  const theirs = ['Personal/1-ideas.md', 'Personal/1-old.md', 'Work/1-copy.md', 'Work/plan.md'];
   await page.noteFilesSetEnabled(true, place);
   await page.saveNote('Ideas', 'for the talk');
   await page.updateNote(1, { transcript: TRANSCRIPT });

@@ -5,6 +5,9 @@ import type { NoteFollower } from '../noteChanges.ts';
 import { segmentsOf, speakerNames, type TranscriptFormats } from '../transcriptFormats.ts';
 import { MarkdownMirror, type MirroredNote } from './markdownMirror.ts';
 
+/** In a rebuild. */
+const WRITTEN_TOGETHER = 32;
+
 export type NoteFiles = ReturnType<typeof createNoteFiles>;
 
 /** Keeps the notes as Markdown files while people want them. Each start begins without: the windows say when. */
@@ -37,15 +40,15 @@ export function createNoteFiles(
       isEnabled = enabled;
     },
 
-    /** At another place, if one is given. */
-    async rebuild(basePath?: string): Promise<void> {
-      if (basePath) await mirror.init(basePath);
-      const ids = notes.getNoteIds();
-      await mirror.rebuildAll(ids, (id) => {
-        const note = notes.getNote(id);
-        return note && !note.deleted_at ? describe(note) : undefined;
+    async rebuild(basePath: string): Promise<void> {
+      await mirror.init(basePath);
+      let last = 0;
+      const count = await mirror.rebuildAll(() => {
+        const some = notes.getNotesAfter(last, WRITTEN_TOGETHER);
+        last = some.at(-1)?.id ?? last;
+        return some.map(describe);
       });
-      debugLogger.info('Markdown mirror rebuild complete', { count: ids.length }, 'note-files');
+      debugLogger.info('Markdown mirror rebuild complete', { count }, 'note-files');
     },
 
     follower: {
