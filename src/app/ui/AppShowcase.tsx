@@ -13,6 +13,8 @@ import {
   SHOWCASE_MODEL_STATES,
   SHOWCASE_PERMISSIONS,
   ShowcaseGeneralSettings,
+  ShowcaseMeetingCard,
+  ShowcasePreviews,
   SimulatedDownloadCard,
   TROUBLED_PERMISSIONS,
 } from './ShowcaseScreens.tsx';
@@ -65,6 +67,12 @@ export default function AppShowcase() {
               />
             </ShowcaseFrame>
           ))}
+          <ShowcaseFrame eyebrow="Meetings" title="Offer to take notes">
+            <ShowcaseMeetingCard />
+          </ShowcaseFrame>
+          <ShowcaseFrame eyebrow="Meetings" title="Text while it is being said">
+            <ShowcasePreviews />
+          </ShowcaseFrame>
           <ShowcaseFrame eyebrow="Trouble" title="Permissions: no microphone, no way to paste">
             <PermissionsSection permissions={TROUBLED_PERMISSIONS} variant="zovudude" />
           </ShowcaseFrame>

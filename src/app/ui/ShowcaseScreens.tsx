@@ -2,6 +2,9 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { validateHotkeyForSlot } from '../../hotkeys/ui/hotkeyValidation.ts';
 import { AppLogo, BuildLabel } from '../../kit/ui/AppLogo.tsx';
+import { MeetingCard } from '../../meetings/ui/MeetingNotificationWindow.tsx';
+import type { Preview } from '../../meetings/ui/preview.ts';
+import { PreviewCard } from '../../meetings/ui/TranscriptionPreviewWindow.tsx';
 import type { ActivationMode } from '../../settings/common/settings.ts';
 import { DailyDictationHeadline } from '../../settings/ui/DailyDictationHeadline.tsx';
 import { DictationSettingsPanel } from '../../settings/ui/dictationSettings/DictationSettingsPanel.tsx';
@@ -157,3 +160,24 @@ export function ShowcaseGeneralSettings() {
     </section>
   );
 }
+
+export const ShowcaseMeetingCard = () => (
+  <div className="showcase-floating showcase-meeting">
+    <MeetingCard isVisible onRespond={nothing} />
+  </div>
+);
+
+const SAID = 'Завтра в десять созвон с командой, потом обед.';
+const PREVIEWS: Preview[] = [
+  { phase: 'listening', text: '', isCopied: false, countdown: 0 },
+  { phase: 'live', text: SAID, isCopied: false, countdown: 0 },
+  { phase: 'cleanup', text: SAID, isCopied: false, countdown: 0 },
+  { phase: 'final', text: SAID, isCopied: true, countdown: 0 },
+];
+
+export const ShowcasePreviews = () =>
+  PREVIEWS.map((preview) => (
+    <div key={preview.phase} className="showcase-floating">
+      <PreviewCard {...preview} onCopy={nothing} onClose={nothing} />
+    </div>
+  ));

@@ -1,0 +1,124 @@
+import { build } from 'vite';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { bridgeTable } from '../../test/bridge.ts';
+import { output } from '../../test/desktop/programs.ts';
+import { openTestShell, type TestShell } from '../../test/shell.ts';
+import { openStorage } from '../../test/storage.ts';
+import { IPCHandlers } from '../bridge/ipcHandlers.ts';
+import { pageScript } from '../bridge/pageScript.ts';
+import type { ShellWindow } from '../shell/contract.ts';
+import { WindowManager } from '../windows/windowManager.ts';
+import { createMeetings } from './createMeetings.ts';
+import { AudioActivityDetector } from './detectors/audioActivityDetector.ts';
+import { findMicrophone } from './detectors/microphone.ts';
+
+/** The two small windows as they run, and whatever makes them appear. */
+
+let stage: TestShell;
+let windowManager: WindowManager;
+let meetings: ReturnType<typeof createMeetings>;
+
+beforeAll(async () => {
+  stage = await openTestShell({}, { width: 800, height: 700 });
+  await build({ logLevel: 'error', build: { outDir: stage.folder } });
+  const { shell, desktop } = stage;
+  windowManager = new WindowManager(shell);
+  const ipcHandlers = new IPCHandlers(shell);
+  const { databaseManager } = await openStorage();
+  const others = { windowManager, databaseManager, hotkeys: { onRecording() {} } };
+  const microphone = () => findMicrophone({ env: desktop.env });
+  const audioActivityDetector = new AudioActivityDetector(microphone, 'linux');
+  meetings = createMeetings(shell, ipcHandlers, others, { audioActivityDetector });
+  ipcHandlers.register(meetings.channels, meetings.requests);
+  shell.channels.setPageScript(pageScript(bridgeTable));
+});
+afterEach(() => stage.desktop.reset());
+afterAll(async () => {
+  meetings?.stop();
+  await stage?.close();
+});
+
+const visible = () => stage.shell.windows.all().find((window) => window.isVisible());
+
+/** An editor below everything, with a word in it. */
+async function openEditor() {
+  const { desktop } = stage;
+  const editor = await desktop.openEditor();
+  await output('xdotool', ['getactivewindow', 'windowmove', '--sync', '0', '0'], desktop.env);
+  await desktop.keys.type('hello');
+  await expect.poll(editor.text).toBe('hello');
+  /** Whether a click there is one into the editor: it sets the caret behind the word. */
+  const getsClick = async (x: number, y: number) => {
+    const before = await editor.text();
+    await desktop.keys.tap('ctrl+Home');
+    await desktop.mouse.move(x, y);
+    await desktop.mouse.click();
+    await desktop.keys.type('!');
+    await expect.poll(async () => (await editor.text()).length).toBe(before.length + 1);
+    return (await editor.text()) === `${before}!`;
+  };
+  return { ...editor, getsClick };
+}
+
+/** Where an element of the window's page is on the screen. */
+async function middleOf(window: ShellWindow, selector: string): Promise<[x: number, y: number]> {
+  const script = `document.querySelector('${selector}').getBoundingClientRect().toJSON()`;
+  const { x, y, width, height } = (await window.page.run(script)) as DOMRect;
+  const bounds = window.getBounds();
+  return [Math.round(bounds.x + x + width / 2), Math.round(bounds.y + y + height / 2)];
+}
+
+async function clickOn(window: ShellWindow, selector: string) {
+  await stage.desktop.mouse.move(...(await middleOf(window, selector)));
+  await stage.desktop.mouse.click();
+}
+
+test('when another program records, a card comes that takes the mouse but never the keyboard', async () => {
+  const { desktop } = stage;
+  const editor = await openEditor();
+  Object.assign(meetings.notificationPrefs, { notificationsEnabled: true, notifyMeetingDetection: true });
+  meetings.meetingDetectionEngine.setPreferences();
+  const record = () => desktop.start('parec', ['--device=microphone', '/dev/null'], { stdio: 'ignore' });
+  // Whoever tells of it may not yet listen when the first one begins.
+  await expect.poll(() => visible() ?? void record(), { interval: 1000 }).toBeTruthy();
+  const card = visible() as ShellWindow;
+
+  // It is in nobody's way once the pointer has left it, and there again when that comes back.
+  const isHovered = () => card.page.run('document.querySelector("section:hover") !== null');
+  await desktop.mouse.move(...(await middleOf(card, 'h1')));
+  await expect.poll(isHovered).toBe(true);
+  const { x, y, height } = card.getBounds();
+  await desktop.mouse.move(x + 40, y + height - 3);
+  await expect.poll(isHovered).toBe(false);
+  expect(await editor.getsClick(x + 44, y + height - 3)).toBe(true);
+  await desktop.mouse.move(...(await middleOf(card, 'h1')));
+  await expect.poll(isHovered).toBe(true);
+  await clickOn(card, '.meeting-card-dismiss');
+  await expect.poll(visible).toBeUndefined();
+  await desktop.keys.type('?');
+  await expect.poll(editor.text).toBe('hello!?');
+});
+
+test('the preview grows upwards from its place, and takes only the clicks on its card', async () => {
+  const editor = await openEditor();
+  const { transcriptionPreview: preview } = meetings;
+  await preview.showTranscriptionPreview('first', 'one');
+  const window = visible() as ShellWindow;
+  const bounds = window.getBounds();
+  expect(await editor.getsClick(bounds.x + 100, bounds.y + 20)).toBe(true);
+
+  const edges = () =>
+    window.page.run(
+      '(({ top, bottom }) => [top, bottom])(document.querySelector("section").getBoundingClientRect())',
+    );
+  const [top, bottom] = (await edges()) as number[];
+  for (let i = 0; i < 100; i++) preview.appendTranscriptionPreview('first', 'and another word');
+  await expect.poll(async () => ((await edges()) as number[])[0]).toBeLessThan((top ?? 0) - 100);
+  expect(await edges()).toEqual([expect.any(Number), bottom]);
+  expect(window.getBounds()).toEqual(bounds);
+
+  await clickOn(window, '.preview-close');
+  await expect.poll(visible).toBeUndefined();
+  await stage.desktop.keys.type('?');
+  await expect.poll(editor.text).toBe('hello!?');
+});
