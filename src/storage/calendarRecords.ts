@@ -30,6 +30,16 @@ export function calendarRecords(database: Database) {
       'gcal',
     );
 
+  const getCalendars = (failure: string, leastSelected: 0 | 1, accountEmail: string | null = null) =>
+    database.run(
+      failure,
+      (sql) =>
+        sql.all`SELECT * FROM google_calendars
+          WHERE is_selected >= ${leastSelected} AND (${accountEmail} IS NULL OR account_email = ${accountEmail})
+          ORDER BY rowid` as unknown as GoogleCalendar[],
+      'gcal',
+    );
+
   return {
     /** Those that are known keep their selection, and their place in the next fetch. */
     saveGoogleCalendars: (calendars: CalendarEntry[], accountEmail: string | null = null) =>
@@ -59,15 +69,11 @@ export function calendarRecords(database: Database) {
         'gcal',
       ),
 
-    getGoogleCalendars: (accountEmail: string | null = null) =>
-      database.run(
-        'Error getting Google calendars',
-        (sql) =>
-          sql.all`SELECT * FROM google_calendars
-            WHERE ${accountEmail} IS NULL OR account_email = ${accountEmail}
-            ORDER BY rowid` as unknown as GoogleCalendar[],
-        'gcal',
-      ),
+    getGoogleCalendars: (accountEmail?: string | null) =>
+      getCalendars('Error getting Google calendars', 0, accountEmail),
+
+    getSelectedCalendars: (accountEmail?: string | null) =>
+      getCalendars('Error getting selected calendars', 1, accountEmail),
 
     updateCalendarSelection: (calendarId: string, isSelected: boolean) =>
       database.run(
@@ -76,16 +82,6 @@ export function calendarRecords(database: Database) {
           sql.run`UPDATE google_calendars SET is_selected = ${isSelected ? 1 : 0} WHERE id = ${calendarId}`;
           return SUCCESS;
         },
-        'gcal',
-      ),
-
-    getSelectedCalendars: (accountEmail: string | null = null) =>
-      database.run(
-        'Error getting selected calendars',
-        (sql) =>
-          sql.all`SELECT * FROM google_calendars
-            WHERE is_selected = 1 AND (${accountEmail} IS NULL OR account_email = ${accountEmail})
-            ORDER BY rowid` as unknown as GoogleCalendar[],
         'gcal',
       ),
 

@@ -133,22 +133,22 @@ async function answers(port: number): Promise<boolean> {
 
 async function untilAnswers(child: ChildProcess, port: number): Promise<void> {
   let complaint = '';
-  child.stdout?.on('data', (data) => debugLogger.debug('qdrant stdout', { data: `${data}`.trim() }));
+  let end: string | undefined;
+  child.stdout?.on('data', (data) => debugLogger.logProcessOutput('qdrant', 'stdout', data));
   child.stderr?.on('data', (data) => {
-    debugLogger.debug('qdrant stderr', { data: `${data}`.trim() });
+    debugLogger.logProcessOutput('qdrant', 'stderr', data);
     complaint = `${complaint}${data}`.trimStart().slice(0, MOST_COMPLAINT);
   });
   child.on('error', (error) => debugLogger.error('qdrant process error', { error }));
-  let end: string | undefined;
   child.once('close', (code) => {
     debugLogger.debug('qdrant process exited', { code });
     end = complaint.trim() || `exit code: ${code}`;
   });
   for (const start = performance.now(); performance.now() - start < STARTUP_TIMEOUT_MS; ) {
+    await pause(STARTUP_POLL_MS);
     const isHealthy = await answers(port);
     if (end) throw new Error(`qdrant process died during startup: ${end}`);
     if (isHealthy) return;
-    await pause(STARTUP_POLL_MS);
   }
   throw new Error(`qdrant failed to start within ${STARTUP_TIMEOUT_MS}ms`);
 }
