@@ -46,11 +46,11 @@ export function actionRecords(database: Database) {
           const columns = ACTION_CHANGES.filter((column) => updates[column] !== undefined);
           if (!columns.length) return { success: false };
           const assignments = columns.map((column) => `${column} = ?`).join(', ');
-          const action = connection
+          const [action] = connection
             .prepare(
               `UPDATE actions SET ${assignments}, updated_at = CURRENT_TIMESTAMP WHERE id = ? RETURNING *`,
             )
-            .get(...columns.map((column) => updates[column] as string | number), id);
+            .all(...columns.map((column) => updates[column] as string | number), id);
           return { success: true, action: action as unknown as ActionItem | undefined };
         },
         'notes',

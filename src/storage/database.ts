@@ -24,7 +24,7 @@ export class Database {
       const database = openWithJournal(path);
       chmodSync(path, 0o600);
       updateSchema(database);
-      this.#connection = { database, sql: database.createTagStore() };
+      this.#connection = { database, sql: createSql(database) };
     } catch (error) {
       debugLogger.error('Database initialization failed', { error: (error as Error).message }, 'database');
       throw error;
@@ -52,6 +52,16 @@ export class Database {
     this.#connection?.database.close();
     this.#connection = undefined;
   }
+}
+
+/**
+ * SQLite empties its journal after a statement that ran to its end, and `get` stops at the first row: with every
+ * `INSERT … RETURNING` the journal would grow.
+ */
+function createSql(database: DatabaseSync): SQLTagStore {
+  const sql = database.createTagStore();
+  sql.get = (strings, ...values) => sql.all(strings, ...values)[0];
+  return sql;
 }
 
 /**

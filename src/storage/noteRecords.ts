@@ -75,9 +75,9 @@ export function noteRecords(database: Database) {
       if (!columns.length) return { success: false };
       return database.run('Error updating note', (_, connection) => {
         const assignments = columns.map((column) => `${column} = ?`).join(', ');
-        const note = connection
+        const [note] = connection
           .prepare(`UPDATE notes SET ${assignments}, updated_at = CURRENT_TIMESTAMP WHERE id = ? RETURNING *`)
-          .get(...columns.map((column) => updates[column] as string | number | null), id);
+          .all(...columns.map((column) => updates[column] as string | number | null), id);
         return { success: true, note: note as unknown as NoteItem | undefined };
       });
     },

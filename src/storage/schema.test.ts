@@ -90,6 +90,16 @@ test('a file that is no database stays as it is', () => {
   expect(readFileSync(file, 'utf8')).toBe('Shopping list: milk, bread');
 });
 
+test('the journal is emptied while records are only ever added', () => {
+  const database = new Database(file);
+  const text = 'x'.repeat(100_000);
+  for (let i = 0; i < 200; i++) {
+    database.run('', (sql) => sql.get`INSERT INTO transcriptions (text) VALUES (${text}) RETURNING id`);
+  }
+  expect(statSync(`${file}-wal`).size).toBeLessThan(6_000_000);
+  database.close();
+});
+
 test('after a failure in the middle nothing of an operation stays', () => {
   const database = new Database(file);
   const fail = () =>
