@@ -29,7 +29,13 @@ export function openProfile(userData: string): Profile {
     debugLogger.error('Pages can save nothing', { error }, 'shell');
   }
   const copy = mkdtempSync(join(process.env.XDG_RUNTIME_DIR || '/dev/shm', 'vorlen-pages-'));
-  process.once('exit', () => rmSync(copy, { recursive: true, force: true }));
+  process.once('exit', () => {
+    try {
+      rmSync(copy, { recursive: true, force: true, maxRetries: 3 });
+    } catch {
+      // A page's process that still writes there must not keep this one from ending.
+    }
+  });
   if (existsSync(folder)) cpSync(folder, copy, { recursive: true });
   return { folder: copy, isLasting: false };
 }
