@@ -1,7 +1,7 @@
 import { chmodSync, closeSync, openSync } from 'node:fs';
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import { debugLogger } from '../base/debugLogger.ts';
-import { updateSchema } from './schema.ts';
+import { isUpToDate, updateSchema } from './schema.ts';
 import { transaction } from './transaction.ts';
 
 interface Connection {
@@ -21,9 +21,8 @@ export class Database {
     this.path = path;
     try {
       closeSync(openSync(path, 'a', 0o600)); // what people say and write is for nobody else's eyes
-      const database = openWithJournal(path);
       chmodSync(path, 0o600);
-      updateSchema(database);
+      const database = openUpToDate(path);
       this.#connection = { database, sql: createSql(database) };
     } catch (error) {
       debugLogger.error('Database initialization failed', { error: (error as Error).message }, 'database');
@@ -68,7 +67,7 @@ function createSql(database: DatabaseSync): SQLTagStore {
  * The journal needs a second file, which a full disk refuses. As nobody else opens the database, memory can serve in
  * its place, and at least the records can be read.
  */
-function openWithJournal(path: string): DatabaseSync {
+function openUpToDate(path: string): DatabaseSync {
   try {
     return connect(path, 'NORMAL');
   } catch {
@@ -76,15 +75,23 @@ function openWithJournal(path: string): DatabaseSync {
   }
 }
 
+/** A damaged file stays as it is. */
 function connect(path: string, lockingMode: 'NORMAL' | 'EXCLUSIVE'): DatabaseSync {
   const database = new DatabaseSync(path);
   try {
-    database.exec(
-      `PRAGMA locking_mode = ${lockingMode}; PRAGMA journal_mode = WAL; SELECT * FROM sqlite_schema`,
-    );
+    database.exec(`PRAGMA locking_mode = ${lockingMode}`);
+    if (!isUpToDate(database)) assertSound(database);
+    database.exec('PRAGMA journal_mode = WAL');
+    updateSchema(database);
     return database;
   } catch (error) {
     database.close();
     throw error;
   }
+}
+
+/** Reads the whole file, so this is only for one that is about to be changed throughout. */
+function assertSound(database: DatabaseSync): void {
+  const { quick_check: verdict } = database.prepare('PRAGMA quick_check(1)').get() ?? {};
+  if (verdict !== 'ok') throw new Error(`The database is damaged: ${verdict}`);
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -84,10 +84,25 @@ test('a file of the first version keeps its content and gains the rest', () => {
   expect(google_calendar_tokens).toHaveLength(2); // without the index that they prevent
 });
 
-test('a file that is no database stays as it is', () => {
-  writeFileSync(file, 'Shopping list: milk, bread');
-  expect(open).toThrow('file is not a database');
-  expect(readFileSync(file, 'utf8')).toBe('Shopping list: milk, bread');
+/** A file of an earlier version, half of it written over. */
+function damagedFile(): Buffer {
+  const old = new DatabaseSync(file);
+  old.exec(`CREATE TABLE transcriptions (id INTEGER PRIMARY KEY AUTOINCREMENT, text TEXT NOT NULL);
+    INSERT INTO transcriptions (text) VALUES ('${'word '.repeat(10_000)}')`);
+  old.close();
+  const content = readFileSync(file);
+  return content.fill('milk, bread ', content.length / 2);
+}
+
+test.each([
+  ['no database', () => Buffer.from('Shopping list: milk, bread'), 'file is not a database'],
+  ['a damaged one', damagedFile, 'The database is damaged'],
+])('a file that is %s stays as it is', (_name, makeContent, reason) => {
+  const content = makeContent();
+  writeFileSync(file, content);
+  expect(open).toThrow(reason);
+  expect(readFileSync(file).equals(content)).toBe(true);
+  expect(readdirSync(folder)).toEqual(['transcriptions.db']);
 });
 
 test('the journal is emptied while records are only ever added', () => {

@@ -12,6 +12,11 @@ export function updateSchema(database: DatabaseSync): void {
   for (const step of steps) transaction(database, () => step(database));
 }
 
+/** Whether the last step has been done before. */
+export const isUpToDate = (database: DatabaseSync): boolean =>
+  database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'idx_transcriptions_client_id'").get() !==
+  undefined;
+
 type Step = (database: DatabaseSync) => void;
 
 const run =
