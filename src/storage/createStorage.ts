@@ -11,7 +11,6 @@ import { AudioStorageManager } from './audioStorageManager.ts';
 import { CliBridge } from './cliBridge/cliBridge.ts';
 import { cliRoutes } from './cliBridge/cliRoutes.ts';
 import { actionChannels } from './common/actionChannels.ts';
-
 import { audioChannels } from './common/audioChannels.ts';
 import { conversationChannels } from './common/conversationChannels.ts';
 import { exportChannels } from './common/exportChannels.ts';
@@ -19,6 +18,7 @@ import { folderChannels } from './common/folderChannels.ts';
 import { noteChannels } from './common/noteChannels.ts';
 import { noteFileChannels } from './common/noteFileChannels.ts';
 import { searchChannels } from './common/searchChannels.ts';
+import { syncChannels } from './common/syncChannels.ts';
 import { transcriptionChannels } from './common/transcriptionChannels.ts';
 import { conversationRequests } from './conversationRequests.ts';
 import { DatabaseManager } from './databaseManager.ts';
@@ -31,6 +31,7 @@ import { noteRequests } from './noteRequests.ts';
 import { retryTranscription } from './retryTranscription.ts';
 import { createSearch } from './search/createSearch.ts';
 import type { StorageWorld } from './storageWorld.ts';
+import { syncRequests } from './syncRequests.ts';
 import type { TranscriptFormats } from './transcriptFormats.ts';
 import { transcriptionRequests } from './transcriptionRequests.ts';
 
@@ -88,6 +89,7 @@ export function createStorage(
       ...actionChannels,
       ...conversationChannels,
       ...searchChannels,
+      ...syncChannels,
     },
     requests: {
       ...transcriptionRequests(world),
@@ -100,6 +102,7 @@ export function createStorage(
       ...actionRequests(world),
       ...conversationRequests(databaseManager, search.conversationFollower),
       ...search.requests,
+      ...syncRequests(world),
     },
     start() {
       void search.start();

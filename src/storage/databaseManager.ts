@@ -8,6 +8,7 @@ import { folderRecords } from './folderRecords.ts';
 import { googleAccountRecords } from './googleAccountRecords.ts';
 import { noteRecords } from './noteRecords.ts';
 import { speakerRecords } from './speakerRecords.ts';
+import { syncRecords } from './syncRecords.ts';
 import { transcriptionRecords } from './transcriptionRecords.ts';
 
 /** All that the application keeps, by kind. An error while opening it ends the start. */
@@ -21,6 +22,7 @@ export class DatabaseManager {
   readonly googleAccounts;
   readonly calendar;
   readonly speakers;
+  readonly sync;
 
   constructor(userData: string, secretCrypto: SecretCrypto, env = process.env) {
     const name = env.NODE_ENV === 'development' ? 'transcriptions-dev.db' : 'transcriptions.db';
@@ -33,6 +35,7 @@ export class DatabaseManager {
     this.googleAccounts = googleAccountRecords(this.#database, secretCrypto);
     this.calendar = calendarRecords(this.#database);
     this.speakers = speakerRecords(this.#database);
+    this.sync = syncRecords(this.#database);
   }
 
   /** For good: from here on every operation fails. */

@@ -1,4 +1,4 @@
-import { type PageSide, request } from '../../bridge/channels.ts';
+import { event, type PageSide, request } from '../../bridge/channels.ts';
 import type { SyncedRecord } from './syncedRecord.ts';
 
 /** A chat with a language model. Times are UTC; those of the cloud are written with a "T". */
@@ -78,6 +78,11 @@ export const conversationChannels = {
     'db-update-agent-conversation-cloud-id',
     2,
   ),
+};
+
+/** Every window gets it, but no page listens. */
+export const conversationEvents = {
+  deleted: event<{ id: number }>('conversation-deleted'),
 };
 
 declare global {
