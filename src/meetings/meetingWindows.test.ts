@@ -118,7 +118,7 @@ test('what is late never lands in the preview of the next recording', async () =
   await preview.showTranscriptionPreview('second', '');
   preview.appendTranscriptionPreview('first', 'late');
   preview.completeTranscriptionPreview('first', 'late');
-  requests.completeDictationPreview({ text: 'late' }, sender());
+  requests.hideDictationPreview(sender());
   requests.stopDictationPreview({}, sender());
   requests.completeDictationPreview({ text: 'in time' }, sender());
   await wait(0);

@@ -131,13 +131,13 @@ export class TranscriptionPreview {
       return { success: true };
     },
     completeDictationPreview: (result) => {
-      // While somebody still speaks, it is the text of the dictation before.
-      if (!this.#session || this.#session.isLive) return { success: true };
+      if (!this.#session) return { success: true };
       if (result?.text?.trim()) this.completeTranscriptionPreview(this.#session.recording, result.text);
       else this.hideTranscriptionPreview();
       return { success: true };
     },
-    hideDictationPreview: () => this.#dismiss(),
+    // It has shown its text for long enough, unless the next one has begun in the same moment.
+    hideDictationPreview: () => (this.#session?.isLive ? { success: true } : this.#dismiss()),
     dismissDictationPreview: () => this.#dismiss(),
     resizeTranscriptionPreviewWindow: (width, height) =>
       this.#session

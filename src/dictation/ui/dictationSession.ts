@@ -19,6 +19,9 @@ import {
 
 export type ActivationMode = 'toggle' | 'hold' | 'unknown';
 
+/** Whoever spoke last is the one whose text the preview shows. */
+let latest: DictationSession | undefined;
+
 /** One dictation, from its start to its text in the focused application, and what the statistics hear of it. */
 export class DictationSession implements DictationOwner {
   readonly #startedAt = performance.now();
@@ -27,6 +30,7 @@ export class DictationSession implements DictationOwner {
   #isFinished = false;
 
   constructor(activationMode: ActivationMode, notify: Notify) {
+    latest = this;
     this.#notify = notify;
     this.#identity = {
       session_id: crypto.randomUUID(),
@@ -42,6 +46,7 @@ export class DictationSession implements DictationOwner {
   }
 
   onCancelled(): void {
+    this.#endPreview('');
     const status = 'cancelled';
     this.#finish('cancelled', { status, stop_reason: status, transcribed: false, output_attempted: false });
   }
@@ -50,6 +55,7 @@ export class DictationSession implements DictationOwner {
     const { text, rawText, recording } = result;
     const pastingSince = performance.now();
     const pasting = this.#paste(text); // before all else: somebody waits for it
+    this.#endPreview(text);
     const transcription = {
       ...describeAudio(result),
       ...describeTranscription(result),
@@ -99,6 +105,7 @@ export class DictationSession implements DictationOwner {
   }
 
   #endWithoutText(result: DictationResult): void {
+    this.#endPreview('');
     const { outcome, status, reason, error } = explainMissingText(result, i18n.t);
     const audio = describeAudio(result);
     // The engine did its work when all that it wrote was tidied away.
@@ -126,6 +133,10 @@ export class DictationSession implements DictationOwner {
       this.#notify(toNotice({ title: 'Transcription Error', code, messageKey, description }, i18n.t));
       if (result.recording) void saveFailedTranscription(result.recording, result.error);
     }
+  }
+
+  #endPreview(text: string): void {
+    if (latest === this) void globalThis.bridge.completeDictationPreview({ text });
   }
 
   #trackCaptured(result: DictationResult): void {

@@ -94,6 +94,7 @@ const bridge = {
   hideDictationPanel: vi.fn(async () => {}),
   pauseMediaPlayback: vi.fn(async () => true),
   resumeMediaPlayback: vi.fn(async () => true),
+  completeDictationPreview: vi.fn(async (_: { text: string }) => {}),
 };
 
 beforeEach(() => {
@@ -258,6 +259,7 @@ test.each([
   answer();
   await wait();
   expect(pasted()).toEqual(texts);
+  expect(bridge.completeDictationPreview.mock.calls).toEqual([[{ text: 'два' }]]);
   expect(view.current.isProcessing).toBe(false);
 });
 

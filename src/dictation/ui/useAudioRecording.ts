@@ -49,7 +49,9 @@ export function useAudioRecording(toast?: Notify) {
       else if (activationMode === 'hold' && !isRecording && !isProcessing) void bridge?.hideDictationPanel();
     }
     function stop() {
-      if (manager.stopRecording()) void playStopCue();
+      if (!manager.stopRecording()) return;
+      void bridge.stopDictationPreview();
+      void playStopCue();
     }
     async function finishForDeadPage() {
       for (const recording of await bridge.takeUnfinishedRecordings())
