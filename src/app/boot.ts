@@ -22,7 +22,9 @@ import * as transcriptFormats from '../transcripts/transcriptFormatter.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
 import { getWindowsInstallRebootState } from '../updates/installReboot.ts';
 import { createWindows } from '../windows/createWindows.ts';
+import { localDataChannels } from './common/localDataChannels.ts';
 import { reportUncaughtErrors } from './errorTraps.ts';
+import { localDataRequests } from './localDataRequests.ts';
 import type { Room } from './room.ts';
 import { holdQuit } from './shutdown.ts';
 import {
@@ -106,12 +108,14 @@ function createRooms(
   const storage = open(createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats));
   const { databaseManager } = storage;
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
-  open(createOutput(shell, windowManager, hotkeys));
+  const { clipboardManager } = open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
   const meetings = open(createMeetings(shell, ipcHandlers, { windowManager, hotkeys, databaseManager }));
   open(createTranscripts(shell, { engine, windowManager, storage, meetings }));
   const { updates } = open(createUpdates(shell, windowManager, shutDown));
   open(createLanguageModels(shell, settings));
+  const keepers = { ...storage, clipboardManager, windowManager };
+  ipcHandlers.register(localDataChannels, localDataRequests(shell.app.getFolder('userData'), keepers));
   return { hotkeys, updates };
 }
 

@@ -31,6 +31,7 @@ export function createOutput(shell: Shell, windowManager: WindowManager, hotkeys
   }
   if (shell.win32) dictationPanel.isStartSurfaceForeground = () => isWindowsStartSurfaceForeground();
   return {
+    clipboardManager,
     textEditMonitor,
     channels: { ...outputChannels, ...mediaChannels },
     requests: {

@@ -73,6 +73,7 @@ export function createStorage(
   const cliBridge = new CliBridge(cliRoutes(world), shell.app.getFolder('home'));
   return {
     databaseManager,
+    audioStorageManager,
     afterReply,
     noteChanges: world.noteChanges,
     /** Calls this when a window has told who was in the meeting of a note. */

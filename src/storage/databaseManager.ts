@@ -38,6 +38,10 @@ export class DatabaseManager {
     this.sync = syncRecords(this.#database);
   }
 
+  get path(): string {
+    return this.#database.path;
+  }
+
   /** For good: from here on every operation fails. */
   close(): void {
     this.#database.close();
