@@ -1,6 +1,6 @@
 import { deleteTranscriptionAudio } from '../audioRequests.ts';
 import { folderEvents } from '../common/folderChannels.ts';
-import { noteRequests } from '../noteRequests.ts';
+import { deleteNoteInternal } from '../noteRequests.ts';
 import type { StorageWorld } from '../storageWorld.ts';
 import { deleteTranscriptionInternal } from '../transcriptionRequests.ts';
 
@@ -37,9 +37,8 @@ export class Refusal extends Error {
 
 /** The first route that fits is taken, so `list` is never an id. */
 export function cliRoutes(world: StorageWorld): Route[] {
-  const { databaseManager, announce } = world;
+  const { databaseManager, announce, noteChanges } = world;
   const { notes, folders, transcriptions } = databaseManager;
-  const changes = noteRequests(world);
   const route = (method: string, path: string, answer: Route['answer'], status = 200): Route => ({
     method,
     path: new RegExp(`^/v1/${path}$`),
@@ -65,23 +64,27 @@ export function cliRoutes(world: StorageWorld): Route[] {
     route(
       'POST',
       'notes/create',
-      ({ body }) =>
-        changes.saveNote(
+      ({ body }) => {
+        const { note } = notes.saveNote(
           body.title ?? 'Untitled Note',
           body.content ?? '',
           body.note_type ?? 'personal',
-          body.source_file ?? null,
-          body.audio_duration_seconds ?? null,
-          body.folder_id ?? null,
-        ).note,
+          body.source_file,
+          body.audio_duration_seconds,
+          body.folder_id,
+        );
+        noteChanges.added(note);
+        return note;
+      },
       201,
     ),
     route('PATCH', 'notes/([^/]*)', ({ id, body }) => {
-      const { note } = changes.updateNote(idOf('note', id), body);
+      const { note } = notes.updateNote(idOf('note', id), body);
       if (!note) throw new Error('Failed to write note');
+      noteChanges.updated(note);
       return note;
     }),
-    route('DELETE', 'notes/([^/]*)', ({ id }) => gone('Note', changes.deleteNote(idOf('note', id)))),
+    route('DELETE', 'notes/([^/]*)', ({ id }) => gone('Note', deleteNoteInternal(world, idOf('note', id)))),
 
     route('GET', 'folders/list', () => folders.getFolders()),
     route(

@@ -31,6 +31,7 @@ export function createNoteFiles(
   /** Nobody waits for what follows a change, so the log says what went wrong. */
   const follow = async (failure: string, context: object, work: () => Promise<void>) => {
     if (isEnabled) await attempt(failure, work, context);
+    else debugLogger.debug('Mirror skipped: note files disabled', context, 'note-files');
   };
 
   return {
