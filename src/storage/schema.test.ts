@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Database } from './database.ts';
+import { steps, updateSchema } from './schema.ts';
 
 let folder: string;
 let file: string;
@@ -82,6 +83,33 @@ test('a file of the first version keeps its content and gains the rest', () => {
   expect(folders).toMatchObject([{ updated_at: '2019-01-01 00:00:00' }]);
   expect(actions).toMatchObject([{ name: 'Generate Notes' }, { name: 'Mine', prompt: 'My prompt' }]);
   expect(google_calendar_tokens).toHaveLength(2); // without the index that they prevent
+});
+
+test('wherever an earlier version stopped, or a start that was cut off, the next one goes on', () => {
+  const texts = { transcriptions: 'text', notes: 'title', folders: 'name', agent_conversations: 'title' };
+  const columnsOf = (database: DatabaseSync) =>
+    database
+      .prepare(
+        `SELECT tables.name AS "table", columns.name AS "column"
+        FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns ORDER BY 1, 2`,
+      )
+      .all();
+  const whole = new DatabaseSync(':memory:');
+  updateSchema(whole);
+  for (const [last] of steps.entries()) {
+    const database = new DatabaseSync(':memory:');
+    updateSchema(database, steps.slice(0, last + 1));
+    const there = Object.entries(texts).filter(([table]) =>
+      columnsOf(database).some((column) => column.table === table),
+    );
+    for (const [table, column] of there) database.exec(`INSERT INTO ${table} (${column}) VALUES ('Привет')`);
+    updateSchema(database);
+    expect(columnsOf(database)).toEqual(columnsOf(whole));
+    for (const [table, column] of there) {
+      const kept = database.prepare(`SELECT * FROM ${table} WHERE ${column} = 'Привет'`).all();
+      expect(kept).toMatchObject([{ sync_status: 'pending' }]);
+    }
+  }
 });
 
 /** A file of an earlier version, half of it written over. */

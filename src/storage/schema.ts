@@ -7,9 +7,9 @@ import { transaction } from './transaction.ts';
  * Brings a file of any earlier version up to date. No version is stored: every step runs at every start, does what is
  * still to do, and leaves a finished file as it is.
  */
-export function updateSchema(database: DatabaseSync): void {
+export function updateSchema(database: DatabaseSync, todo = steps): void {
   database.function('new_uuid', () => randomUUID());
-  for (const step of steps) transaction(database, () => step(database));
+  for (const step of todo) transaction(database, () => step(database));
 }
 
 /** Whether the last step has been done before. */
@@ -49,7 +49,7 @@ const GENERATE_NOTES = {
 
 const SYNCED = { sync_status: "TEXT DEFAULT 'pending'", deleted_at: 'TEXT' };
 
-const steps: Step[] = [
+export const steps: Step[] = [
   run(`CREATE TABLE IF NOT EXISTS transcriptions (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     text TEXT NOT NULL,
