@@ -21,15 +21,17 @@ interface Others {
   databaseManager: Pick<DatabaseManager, 'notes' | 'calendar'>;
 }
 
+interface Sources {
+  audioActivityDetector?: AudioActivityDetector;
+  googleCalendarManager?: MeetingCalendar;
+}
+
 /** Notices that a meeting is going on, hears it, and knows which one it may be. */
 export function createMeetings(
   shell: Shell,
   ipcHandlers: IPCHandlers,
   { windowManager, hotkeys, databaseManager }: Others,
-  {
-    audioActivityDetector = new AudioActivityDetector(),
-    googleCalendarManager = undefined as MeetingCalendar | undefined,
-  } = {},
+  { audioActivityDetector = new AudioActivityDetector(), googleCalendarManager }: Sources = {},
 ) {
   const notificationPrefs = allOff();
   const notification = new MeetingNotification(shell, windowManager);

@@ -43,6 +43,7 @@ export class MeetingNotification {
     const isCurrent = () => this.#card === card;
     window.on('closed', () => isCurrent() && this.dismissMeetingNotification());
     window.page.on('gone', () => window.destroy());
+    this.#windows.pages.guard(window);
     // There a card would take the clicks that are meant for what lies below its margins.
     if (this.#platform === 'darwin') window.setClickThrough('moves-reach-page');
     setupAlwaysOnTop(window, topLevel, this.#platform);

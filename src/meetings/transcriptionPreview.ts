@@ -29,6 +29,8 @@ export class TranscriptionPreview {
   readonly #inTurn = inTurn();
   #session?: { recording: string; isLive: boolean };
   #window?: ShellWindow;
+  #opening?: Promise<void>;
+  /** Fulfilled when the page hears what it is told. */
   #listening = Promise.withResolvers<void>();
   #hiding?: NodeJS.Timeout;
 
@@ -62,6 +64,7 @@ export class TranscriptionPreview {
 
   completeTranscriptionPreview(recording: string, text: string): void {
     this.#tell(recording, previewChannels.onPreviewResult, { text });
+    void this.#inTurn(() => this.#session?.recording === recording && this.#reveal());
   }
 
   hideTranscriptionPreview(): void {
@@ -83,18 +86,24 @@ export class TranscriptionPreview {
     return { success: true, bounds };
   }
 
-  async ensureTranscriptionPreviewWindow(): Promise<void> {
-    if (this.#window) return;
+  /** The first text is seen sooner where this has been called before. */
+  ensureTranscriptionPreviewWindow(): Promise<void> {
+    this.#opening ??= this.#open();
+    return this.#opening;
+  }
+
+  async #open(): Promise<void> {
     const window = this.#shell.windows.create(this.#windows.config.TRANSCRIPTION_PREVIEW_CONFIG);
     const listening = Promise.withResolvers<void>();
     this.#window = window;
     this.#listening = listening;
     window.on('closed', () => {
       this.#window = undefined;
-      this.#session = undefined;
+      this.#opening = undefined;
       listening.reject(new Error('The transcription preview was closed'));
     });
     window.page.on('gone', () => window.destroy());
+    this.#windows.pages.guard(window);
     try {
       await Promise.all([window.page.load({ 'transcription-preview': 'true' }), listening.promise]);
     } catch (error) {

@@ -28,14 +28,20 @@ export class PageKeeper {
     this.#env = env;
   }
 
-  keep(window: ShellWindow, { name, goneMessage, reloadAfterMs }: KeptPage): void {
-    const { page } = window;
+  /** Links go to the browser. */
+  guard({ page }: ShellWindow): void {
     page.on('navigating', (navigation) => {
       if (isAllowedAppNavigation(navigation.address)) return;
       navigation.cancel();
       void this.openExternalUrl(navigation.address);
     });
     page.on('window-refused', (address) => void this.openExternalUrl(address));
+  }
+
+  /** Also brings a page back that died. */
+  keep(window: ShellWindow, { name, goneMessage, reloadAfterMs }: KeptPage): void {
+    const { page } = window;
+    this.guard(window);
     page.on('load-failed', (failure) => this.showLoadFailureDialog(name, failure));
     let started = Date.now();
     let ends = 0;

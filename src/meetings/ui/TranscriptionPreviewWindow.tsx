@@ -40,14 +40,6 @@ export default function TranscriptionPreviewWindow() {
   );
 }
 
-const LABELS = {
-  hidden: 'listening',
-  listening: 'listening',
-  live: 'listening',
-  cleanup: 'polishing',
-  final: 'ready',
-} as const;
-
 interface PreviewCardProps extends Preview {
   ref?: React.Ref<HTMLElement>;
   onCopy(): void;
@@ -56,6 +48,7 @@ interface PreviewCardProps extends Preview {
 
 export function PreviewCard({ ref, phase, text, isCopied, countdown, onCopy, onClose }: PreviewCardProps) {
   const { t } = useTranslation();
+  const label = phase === 'final' ? 'ready' : phase === 'cleanup' ? 'polishing' : 'listening';
   return (
     <section
       ref={ref}
@@ -68,7 +61,7 @@ export function PreviewCard({ ref, phase, text, isCopied, countdown, onCopy, onC
         {phase === 'final' && <Check className="preview-mark" size={14} />}
         {phase === 'cleanup' && <Bars />}
         {(phase === 'listening' || phase === 'live') && <i className="preview-dot" />}
-        <span className="preview-label">{t(`transcriptionPreview.${LABELS[phase]}`)}</span>
+        <span className="preview-label">{t(`transcriptionPreview.${label}`)}</span>
         {text && (
           <button
             type="button"
