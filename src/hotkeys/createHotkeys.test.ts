@@ -272,8 +272,10 @@ test('an overlay gets the keyboard only while it catches a hotkey', async () => 
   expect(panel.isFocusable()).toBe(false);
 });
 
-test('the cancel key reaches the page that lives, and is given back when that page dies', async () => {
+test('the cancel key reaches the page that records, and is given back when that page dies', async () => {
   await start('push');
+  const recordings: boolean[] = [];
+  hotkeys.onRecording((isRecording) => recordings.push(isRecording));
   const sender = { window: panel, address: '' };
   expect(await hotkeys.requests.registerCancelHotkey('Escape', sender)).toMatchObject({ success: true });
   shell.press('Escape');
@@ -281,6 +283,7 @@ test('the cancel key reaches the page that lives, and is given back when that pa
   panel.page.emit('gone', { reason: 'crashed', exitCode: 1 });
   await settle();
   expect(shell.press('Escape')).toBe(false);
+  expect(recordings).toEqual([true, false]);
 });
 
 test('a hotkey that can’t be heard says what to do, once', async () => {
