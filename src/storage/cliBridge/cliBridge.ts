@@ -19,7 +19,6 @@ const MAX_BODY_LENGTH = 1024 * 1024;
 interface Running {
   server: Server;
   sockets: Set<Socket>;
-  port: number;
   token: string;
 }
 
@@ -55,6 +54,7 @@ export class CliBridge {
     });
     server.listen(port, HOST);
     await once(server, 'listening');
+    server.on('error', (error) => debugLogger.error('CLI bridge handler error', { error }, 'cli-bridge'));
     try {
       mkdirSync(dirname(this.#file), { recursive: true });
       replaceFile(this.#file, JSON.stringify({ version: 1, port, token }), 0o600);
@@ -62,7 +62,7 @@ export class CliBridge {
       server.close();
       throw error;
     }
-    this.#running = { server, sockets, port, token };
+    this.#running = { server, sockets, token };
     debugLogger.info('CLI bridge started', { port }, 'cli-bridge');
   }
 
