@@ -43,7 +43,6 @@ export class CliBridge {
   async start(): Promise<void> {
     if (this.#running) return;
     const token = randomBytes(32).toString('hex');
-    const port = await findAvailablePort(PORT_RANGE_START, PORT_RANGE_END);
     const sockets = new Set<Socket>();
     let http: Promise<HttpServer> | undefined;
     const server = createServer({ allowHalfOpen: true, noDelay: true }, async (socket) => {
@@ -52,8 +51,7 @@ export class CliBridge {
       http ??= this.#speakHttp(token); // it takes 17 MB, which most people never need
       (await http).emit('connection', socket);
     });
-    server.listen(port, HOST);
-    await once(server, 'listening');
+    const port = await listen(server);
     server.on('error', (error) => debugLogger.error('CLI bridge handler error', { error }, 'cli-bridge'));
     try {
       mkdirSync(dirname(this.#file), { recursive: true });
@@ -114,6 +112,19 @@ export class CliBridge {
     if (data === undefined) return { status: 204 };
     const page = Array.isArray(data) ? { has_more: false, next_cursor: null } : {};
     return { status: route.status, body: { data, ...page } };
+  }
+}
+
+/** Answers the port. Another program may take it between the look and the leap: then it looks again. */
+async function listen(server: Server): Promise<number> {
+  const port = await findAvailablePort(PORT_RANGE_START, PORT_RANGE_END);
+  try {
+    server.listen(port, HOST);
+    await once(server, 'listening');
+    return port;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    return listen(server);
   }
 }
 
