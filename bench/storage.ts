@@ -53,7 +53,7 @@ export default async function storage() {
   await openAndClose(userData);
   fill(join(userData, 'transcriptions.db'));
 
-  const empty = await time((i) => openAndClose(join(temporary.path, `${i}`)));
+  const empty = await time(() => openAndClose(join(temporary.path, 'empty')));
   const full = await time(() => openAndClose(userData));
 
   const { page, sidecars } = await openStorage(userData);

@@ -105,7 +105,7 @@ export const steps: Step[] = [
   // Asked for its rows, the index itself would name every note; only its sizes tell which it holds.
   run(`INSERT INTO notes_fts(rowid, title, content, enhanced_content)
     SELECT id, title, content, coalesce(enhanced_content, '') FROM notes
-    WHERE id NOT IN (SELECT id FROM notes_fts_docsize)`),
+    WHERE id IN (SELECT id FROM notes EXCEPT SELECT id FROM notes_fts_docsize)`),
 
   run(`CREATE TABLE IF NOT EXISTS folders (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
