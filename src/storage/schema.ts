@@ -103,9 +103,11 @@ export const steps: Step[] = [
     END;
   `),
   // Asked for its rows, the index itself would name every note; only its sizes tell which it holds.
+  // That none is missing is known without reading the notes.
   run(`INSERT INTO notes_fts(rowid, title, content, enhanced_content)
     SELECT id, title, content, coalesce(enhanced_content, '') FROM notes
-    WHERE id IN (SELECT id FROM notes EXCEPT SELECT id FROM notes_fts_docsize)`),
+    WHERE EXISTS (SELECT 1 FROM notes WHERE id NOT IN (SELECT id FROM notes_fts_docsize))
+    AND id NOT IN (SELECT id FROM notes_fts_docsize)`),
 
   run(`CREATE TABLE IF NOT EXISTS folders (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
