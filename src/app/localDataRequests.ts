@@ -5,8 +5,8 @@ import { debugLogger } from '../base/debugLogger.ts';
 import type { Handlers } from '../bridge/channels.ts';
 import type { ClipboardManager } from '../output/clipboardManager.ts';
 import type { Sender } from '../shell/contract.ts';
-import type { AudioStorageManager } from '../storage/audioStorageManager.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
+import type { AudioStorageManager } from '../storage/dictations/audioStorageManager.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import type { localDataChannels } from './common/localDataChannels.ts';
 import {

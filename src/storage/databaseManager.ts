@@ -2,14 +2,14 @@ import { join } from 'node:path';
 import type { SecretCrypto } from '../base/secretCrypto.ts';
 import { actionRecords } from './actionRecords.ts';
 import { calendarRecords } from './calendarRecords.ts';
-import { conversationRecords } from './conversationRecords.ts';
+import { conversationRecords } from './conversations/conversationRecords.ts';
 import { Database } from './database.ts';
+import { transcriptionRecords } from './dictations/transcriptionRecords.ts';
 import { folderRecords } from './folderRecords.ts';
 import { googleAccountRecords } from './googleAccountRecords.ts';
 import { noteRecords } from './noteRecords.ts';
 import { speakerRecords } from './speakerRecords.ts';
 import { syncRecords } from './syncRecords.ts';
-import { transcriptionRecords } from './transcriptionRecords.ts';
 
 /** All that the application keeps, by kind. An error while opening it ends the start. */
 export class DatabaseManager {

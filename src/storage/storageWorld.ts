@@ -1,7 +1,7 @@
 import type { Announce } from '../bridge/sendEvent.ts';
 import type { AfterReply } from './afterReply.ts';
-import type { AudioStorageManager } from './audioStorageManager.ts';
 import type { DatabaseManager } from './databaseManager.ts';
+import type { AudioStorageManager } from './dictations/audioStorageManager.ts';
 import type { NoteChanges } from './noteChanges.ts';
 import type { NoteFiles } from './noteFiles/noteFiles.ts';
 

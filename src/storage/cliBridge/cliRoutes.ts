@@ -1,8 +1,8 @@
-import { deleteTranscriptionAudio } from '../audioRequests.ts';
 import { folderEvents } from '../common/folderChannels.ts';
+import { deleteTranscriptionAudio } from '../dictations/audioRequests.ts';
+import { deleteTranscriptionInternal } from '../dictations/transcriptionRequests.ts';
 import { deleteNoteInternal } from '../noteRequests.ts';
 import type { StorageWorld } from '../storageWorld.ts';
-import { deleteTranscriptionInternal } from '../transcriptionRequests.ts';
 
 interface Input {
   /** As it stands in the path. */

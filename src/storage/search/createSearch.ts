@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { debugLogger } from '../../base/debugLogger.ts';
-import type { ConversationFollower } from '../conversationRequests.ts';
+import type { ConversationFollower } from '../conversations/conversationRequests.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import type { NoteFollower } from '../noteChanges.ts';
 import { LocalEmbeddings } from './localEmbeddings.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { openStorage } from '../../test/storage.ts';
+import { openStorage } from '../../../test/storage.ts';
 import { AudioStorageManager } from './audioStorageManager.ts';
 
 const sound = new Uint8Array([1, 2, 3]);

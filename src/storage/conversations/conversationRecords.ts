@@ -5,8 +5,8 @@ import type {
   ConversationPreview,
   ConversationWithMessages,
   NoteConversation,
-} from './common/conversationChannels.ts';
-import type { Database } from './database.ts';
+} from '../common/conversationChannels.ts';
+import type { Database } from '../database.ts';
 
 /** Times from the cloud are written in another form: only as days can they be compared. */
 const NEWEST_FIRST = 'ORDER BY julianday(updated_at) DESC, id DESC';

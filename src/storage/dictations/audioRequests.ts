@@ -1,9 +1,9 @@
-import { debugLogger } from '../base/debugLogger.ts';
-import type { Handlers } from '../bridge/channels.ts';
-import type { ShellOpener } from '../shell/contract.ts';
-import type { audioChannels } from './common/audioChannels.ts';
-import { transcriptionChannels } from './common/transcriptionChannels.ts';
-import type { StorageWorld } from './storageWorld.ts';
+import { debugLogger } from '../../base/debugLogger.ts';
+import type { Handlers } from '../../bridge/channels.ts';
+import type { ShellOpener } from '../../shell/contract.ts';
+import type { audioChannels } from '../common/audioChannels.ts';
+import { transcriptionChannels } from '../common/transcriptionChannels.ts';
+import type { StorageWorld } from '../storageWorld.ts';
 import { NO_AUDIO } from './transcriptionRecords.ts';
 
 /** Only the recording; its text stays. */

@@ -1,6 +1,6 @@
-import type { Handlers } from '../bridge/channels.ts';
-import type { conversationChannels } from './common/conversationChannels.ts';
-import type { DatabaseManager } from './databaseManager.ts';
+import type { Handlers } from '../../bridge/channels.ts';
+import type { conversationChannels } from '../common/conversationChannels.ts';
+import type { DatabaseManager } from '../databaseManager.ts';
 
 /** What is kept in step with the conversations. */
 export interface ConversationFollower {

@@ -1,4 +1,4 @@
-import type { AgentMessage } from './common/conversationChannels.ts';
+import type { AgentMessage } from '../common/conversationChannels.ts';
 
 const MESSAGES = 5;
 const STEP = 3;

@@ -1,7 +1,7 @@
-import { debugLogger } from '../base/debugLogger.ts';
-import type { Handlers } from '../bridge/channels.ts';
-import { transcriptionChannels } from './common/transcriptionChannels.ts';
-import type { StorageWorld } from './storageWorld.ts';
+import { debugLogger } from '../../base/debugLogger.ts';
+import type { Handlers } from '../../bridge/channels.ts';
+import { transcriptionChannels } from '../common/transcriptionChannels.ts';
+import type { StorageWorld } from '../storageWorld.ts';
 
 /** Its recording goes first, whatever becomes of the record. */
 export function deleteTranscriptionInternal(

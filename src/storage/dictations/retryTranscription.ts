@@ -1,11 +1,11 @@
-import { debugLogger } from '../base/debugLogger.ts';
-import type { Handlers } from '../bridge/channels.ts';
-import { CORVENA_TRANSCRIPTION_MODEL } from '../speech/common/corvenaEndpoints.ts';
-import type { CorvenaLocalAsrManager } from '../speech/corvenaLocalAsrManager.ts';
-import { transcribeBufferWithCorvena } from '../speech/transcriptionEndpoint.ts';
-import type { audioChannels } from './common/audioChannels.ts';
-import { transcriptionChannels } from './common/transcriptionChannels.ts';
-import type { StorageWorld } from './storageWorld.ts';
+import { debugLogger } from '../../base/debugLogger.ts';
+import type { Handlers } from '../../bridge/channels.ts';
+import { CORVENA_TRANSCRIPTION_MODEL } from '../../speech/common/corvenaEndpoints.ts';
+import type { CorvenaLocalAsrManager } from '../../speech/corvenaLocalAsrManager.ts';
+import { transcribeBufferWithCorvena } from '../../speech/transcriptionEndpoint.ts';
+import type { audioChannels } from '../common/audioChannels.ts';
+import { transcriptionChannels } from '../common/transcriptionChannels.ts';
+import type { StorageWorld } from '../storageWorld.ts';
 
 type Retry = Handlers<typeof audioChannels>['retryTranscription'];
 

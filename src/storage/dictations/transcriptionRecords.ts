@@ -3,8 +3,8 @@ import type {
   SavedTranscription,
   SaveTranscriptionOptions,
   TranscriptionItem,
-} from './common/transcriptionChannels.ts';
-import type { Database } from './database.ts';
+} from '../common/transcriptionChannels.ts';
+import type { Database } from '../database.ts';
 
 export interface StoredAudio {
   hasAudio: 0 | 1;

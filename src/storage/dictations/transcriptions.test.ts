@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { openStorage } from '../../test/storage.ts';
+import { openStorage } from '../../../test/storage.ts';
 
 test('a dictation is kept, listed newest first, and every window hears of it', async () => {
   const { page, news } = await openStorage();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openStorage } from '../../test/storage.ts';
+import { openStorage } from '../../../test/storage.ts';
 import { chunkConversation } from './chunkConversation.ts';
 
 const titles = (conversations: { title: string }[]) => conversations.map(({ title }) => title);
