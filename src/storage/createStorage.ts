@@ -117,6 +117,6 @@ export function createStorage(
         .catch((error) => debugLogger.error('CLI bridge failed to start', { error }, 'cli-bridge'));
     },
     stop: () => cliBridge.stop(),
-    sidecars: { storage: afterReply.done, qdrant: search.stop },
+    sidecars: { storage: () => afterReply.done().then(noteFiles.mirror.done), qdrant: search.stop },
   };
 }

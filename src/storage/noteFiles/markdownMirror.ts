@@ -99,6 +99,9 @@ export class MarkdownMirror {
     return path && (await stat(path).catch(unless('ENOENT')))?.isDirectory() ? path : null;
   }
 
+  /** When all that was to do until now is done. */
+  done = (): Promise<void> => this.#inTurn(() => {});
+
   #at<T>(work: (basePath: string) => Promise<T>): Promise<T | undefined> {
     return this.#inTurn(async () => (this.#basePath === null ? undefined : work(this.#basePath)));
   }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   mkdirSync,
   mkdtempSync,
@@ -9,7 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
 import { openStorage } from '../../../test/storage.ts';
 
@@ -160,4 +161,17 @@ test('a place that takes no files is told of, and no note is lost', async () => 
   await page.updateNote(1, { transcript: 'no JSON' });
   expect(await page.noteFilesRebuild()).toMatchObject({ success: false, error: /^1 of 2 notes/ });
   expect(await files()).toEqual(['Personal/1-first.md', 'Personal/2-second.md']);
+});
+
+test('a disk that doesn’t answer holds up nobody', async () => {
+  await page.noteFilesSetEnabled(true, place);
+  const silent = join(place, 'Personal/1-first.md');
+  mkdirSync(dirname(silent));
+  execFileSync('mkfifo', [silent]);
+  await page.saveNote('first', '');
+  await page.saveNote('second', '');
+  const heard = () => storage.shell.callsTo('page.send').filter(([channel]) => channel === 'note-added');
+  await vi.waitUntil(() => heard().length === 2);
+  writeFileSync(silent, 'now it does');
+  expect(await files()).toEqual(['Personal/1-first-2.md', 'Personal/2-second.md']);
 });

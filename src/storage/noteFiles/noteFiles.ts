@@ -5,8 +5,8 @@ import type { NoteFollower } from '../noteChanges.ts';
 import { segmentsOf, speakerNames, type TranscriptFormats } from '../transcriptFormats.ts';
 import { MarkdownMirror, type MirroredNote } from './markdownMirror.ts';
 
-/** In a rebuild. */
-const WRITTEN_TOGETHER = 32;
+/** In a rebuild. Node has four threads for files, and a disk that doesn't answer keeps each that asks it. */
+const WRITTEN_TOGETHER = 3;
 
 export type NoteFiles = ReturnType<typeof createNoteFiles>;
 
@@ -28,9 +28,9 @@ export function createNoteFiles(
     },
   });
 
-  /** Nobody waits for what follows a change, so the log says what went wrong. */
-  const follow = async (failure: string, context: object, work: () => Promise<void>) => {
-    if (isEnabled) await attempt(failure, work, context);
+  /** Nobody waits for it: a disk in the network may take its time, or never answer. The log says what went wrong. */
+  const follow = (failure: string, context: object, work: () => Promise<void>): void => {
+    if (isEnabled) void attempt(failure, work, context);
     else debugLogger.debug('Mirror skipped: note files disabled', context, 'note-files');
   };
 
