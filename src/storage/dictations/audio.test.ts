@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, rmdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openStorage } from '../../../test/storage.ts';
 import { AudioStorageManager } from './audioStorageManager.ts';
 
@@ -102,16 +102,24 @@ test('what can’t be deleted doesn’t count as deleted', async () => {
 
 test('a dictation that failed becomes text when its recording is tried again', async () => {
   const heard = { text: '' };
-  const engine = { transcribeAudioBuffer: async () => ({ ...heard, chunksTotal: 1 }) };
+  const engine = { transcribeAudioBuffer: vi.fn(async () => ({ ...heard, chunksTotal: 1 })) };
   const { page, news } = await openStorage(undefined, engine);
   const built = { corvenaBaseUrl: 'vorlen-local://corvena/v1', preferredLanguage: 'pt-BR' };
-  const failure = { status: 'failed' as const, errorMessage: 'offline', errorCode: 'OFFLINE' };
-  const { id } = await page.saveTranscription('', null, failure);
+  const offline = { status: 'failed' as const, errorMessage: 'offline', errorCode: 'OFFLINE' };
+  const { id } = await page.saveTranscription('', null, offline);
   expect(await page.retryTranscription(id, built)).toEqual({ success: false, error: 'Audio file not found' });
   await page.saveTranscriptionAudio(id, sound);
   const silent = { success: false, error: 'No transcription engine available' };
   expect(await page.retryTranscription(id, built)).toEqual(silent);
   expect(await page.getTranscriptionById(id)).toMatchObject({ status: 'failed', error_code: 'OFFLINE' });
+
+  const failure = Object.assign(new Error('No model'), {
+    code: 'MODEL_PREPARATION_FAILED',
+    stage: 'download',
+  });
+  engine.transcribeAudioBuffer.mockRejectedValueOnce(failure);
+  const failed = { success: false, error: 'No model', code: 'MODEL_PREPARATION_FAILED', stage: 'download' };
+  expect(await page.retryTranscription(id, built)).toEqual(failed);
 
   heard.text = 'Привет';
   await news();

@@ -46,6 +46,6 @@ export const retryTranscription =
     } catch (error) {
       const { message, code } = error as NodeJS.ErrnoException;
       debugLogger.error('Retry transcription failed', { id, error: message, code }, 'audio-storage');
-      return { ...(code ? { ...(error as object), code } : {}), success: false, error: message };
+      return { ...(code && (error as { code: string })), success: false, error: message };
     }
   };
