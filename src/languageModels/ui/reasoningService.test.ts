@@ -27,6 +27,13 @@ it('asks a model of this machine, whoever else was chosen for other things', asy
   expect(calls).toEqual([['processLocalReasoning', 'notes', 'qwen3-8b-q4_k_m', null, options]]);
 });
 
+it('lets a model think aloud where the scope says so', async () => {
+  set.setCleanupDisableThinking(false);
+  await processText('well', 'tidy', null, { scope: 'dictationCleanup' });
+  expect(calls).toEqual([['processLocalReasoning', 'well', 'tidy', null, { disableThinking: false }]]);
+  set.setCleanupDisableThinking(true);
+});
+
 it('asks the cloud that the scope names, and tells it nothing of the others', async () => {
   set.setNoteFormattingMode('enterprise');
   set.setNoteFormattingProvider('azure');

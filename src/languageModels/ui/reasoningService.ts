@@ -12,7 +12,7 @@ export interface ReasoningOptions {
   /** All that the model is told of its task. */
   systemPrompt?: string;
   temperature?: number;
-  /** Only `false` lets a model on this machine think aloud. */
+  /** Only `false` lets a model on this machine think aloud. Left out, it is as the scope says. */
   disableThinking?: boolean;
   /** Whose settings tell where the model runs. Without one, the model's id does. */
   scope?: InferenceScope;
@@ -47,7 +47,10 @@ export const reasoningService = {
 
     function ask() {
       const { bridge } = globalThis;
-      if (provider === 'local') return bridge.processLocalReasoning(text, modelId, agentName, options);
+      if (provider === 'local') {
+        const { disableThinking } = scope ? readInferenceScope(scope) : {};
+        return bridge.processLocalReasoning(text, modelId, agentName, { disableThinking, ...options });
+      }
       if (!isEnterpriseProvider(provider)) throw new Error(`No language model can be asked at "${provider}"`);
       const { systemPrompt, temperature } = options;
       return bridge.processEnterpriseReasoning(text, modelId, agentName, {

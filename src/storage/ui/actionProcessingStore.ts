@@ -47,8 +47,7 @@ export async function runBackgroundAction(
   const isCurrent = () => useActionProcessingStore.getState()[noteId] === run; // not cancelled, nor followed by another
   show(run);
   try {
-    const { disableThinking } = readInferenceScope('noteFormatting');
-    const options = { systemPrompt: prompt, scope: 'noteFormatting', disableThinking } as const;
+    const options = { systemPrompt: prompt, scope: 'noteFormatting' } as const;
     const enhanced = await reasoningService.processText(noteContent, modelId, null, options);
     if (!isCurrent()) return;
     await globalThis.bridge.updateNote(noteId, {

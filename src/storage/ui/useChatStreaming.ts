@@ -42,12 +42,11 @@ export function useChatStreaming({ setMessages, noteContext, onComplete }: Optio
     setAgentState('thinking');
     setMessages((shown) => [...shown, { id, role: 'assistant', content: '', isStreaming: true }]);
     try {
-      const { model, disableThinking } = readInferenceScope('chatIntelligence');
+      const { model } = readInferenceScope('chatIntelligence');
       if (!model) throw new Error(t('notes.actions.errors.noModel'));
       const content = await reasoningService.processText(asText(messages), model, getAgentName(), {
         systemPrompt: getAgentSystemPrompt([], noteContext),
         scope: 'chatIntelligence',
-        disableThinking,
       });
       if (awaited.current !== id) return;
       setMessages((shown) =>
