@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, openSync } from 'node:fs';
+import { chmodSync, closeSync, openSync, statSync } from 'node:fs';
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import { debugLogger } from '../base/debugLogger.ts';
 import { isUpToDate, updateSchema } from './schema.ts';
@@ -8,6 +8,10 @@ interface Connection {
   database: DatabaseSync;
   sql: SQLTagStore;
 }
+
+const SQLITE_FULL = 13;
+/** The first page, which holds no table yet. */
+const EMPTY_DATABASE_BYTES = 4096;
 
 /**
  * The one connection to the file, which it makes or brings up to date. Nobody else opens it, so an operation is a plain
@@ -65,13 +69,20 @@ function createSql(database: DatabaseSync): SQLTagStore {
 
 /**
  * The journal needs a second file, which a full disk refuses. As nobody else opens the database, memory can serve in
- * its place, and at least the records can be read.
+ * its place, and at least the records can be read. Where there are none yet, memory holds the new ones too: people can
+ * dictate, and have been told of their disk.
  */
 function openUpToDate(path: string): DatabaseSync {
   try {
     return connect(path, 'NORMAL');
   } catch {
-    return connect(path, 'EXCLUSIVE');
+    try {
+      return connect(path, 'EXCLUSIVE');
+    } catch (error) {
+      const isFull = (error as { errcode?: number }).errcode === SQLITE_FULL;
+      if (!isFull || statSync(path).size > EMPTY_DATABASE_BYTES) throw error;
+      return connect(':memory:', 'EXCLUSIVE');
+    }
   }
 }
 
