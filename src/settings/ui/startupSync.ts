@@ -132,6 +132,7 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
       });
     },
   ],
+  ['Failed to sync startup preferences', () => bridge.syncStartupPreferences({})],
 ];
 
 /** Points dictation at the engine of this machine, wherever it now answers. */
