@@ -96,3 +96,17 @@ export function isExecutable(path: string, platform = process.platform): boolean
     return false;
   }
 }
+
+/** Where the search path leads to a program. On Windows some of its folders are written in quotes. */
+export function findOnPath(
+  program: string,
+  env = process.env,
+  platform = process.platform,
+): string | undefined {
+  return (env.PATH ?? '')
+    .split(platform === 'win32' ? ';' : ':')
+    .map((folder) => folder.replace(/^"|"$/g, ''))
+    .filter(Boolean)
+    .map((folder) => join(folder, program))
+    .find((path) => isExecutable(path, platform));
+}

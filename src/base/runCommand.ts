@@ -1,13 +1,14 @@
-import { spawn } from 'node:child_process';
-import { GRACEFUL_STOP_TIMEOUT_MS, killProcess, TIMEOUTS } from './processUtils.ts';
+import { TIMEOUTS } from './processUtils.ts';
+import { runTool, ToolError } from './runTool.ts';
 
 /** The only programs that may run through a shell. */
-export const SAFE_SHELL_COMMANDS = ['brew', 'apt', 'yum', 'pacman'];
+const SAFE_SHELL_COMMANDS = ['brew', 'apt', 'yum', 'pacman'];
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: a line break starts another command
 const DANGEROUS_CHARACTERS = /[;&|`$<>\x00-\x1f\x7f]/;
 
-const quote = (argument: string) => `'${argument.replaceAll("'", `'\\''`)}'`;
+/** Has the shell find the program, and leaves each argument whole. */
+const THROUGH_SHELL = ['sh', '-c', 'exec "$0" "$@"'];
 
 function validateCommand(program: string, args: string[], shell: boolean): void {
   if (shell && !SAFE_SHELL_COMMANDS.includes(program)) {
@@ -18,33 +19,20 @@ function validateCommand(program: string, args: string[], shell: boolean): void 
   }
 }
 
-/** Runs a program to its end and gives what it printed; fails with what it complained about. */
+/** `runTool` for a command whose arguments somebody else chose. */
 export async function runCommand(
   program: string,
   args: string[] = [],
   { timeout = TIMEOUTS.COMMAND as number, shell = false } = {},
 ): Promise<{ success: true; output: string }> {
   validateCommand(program, args, shell);
-  const child = shell
-    ? spawn([program, ...args.map(quote)].join(' '), { shell: true, stdio: ['ignore', 'pipe', 'pipe'] })
-    : spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'] });
-
-  let output = '';
-  let complaint = '';
-  child.stdout.setEncoding('utf8').on('data', (text) => (output += text));
-  child.stderr.setEncoding('utf8').on('data', (text) => (complaint += text));
-
-  return await new Promise((resolve, reject) => {
-    const timer = setTimeout(() => {
-      killProcess(child);
-      setTimeout(() => killProcess(child, 'SIGKILL'), GRACEFUL_STOP_TIMEOUT_MS).unref();
-      reject(new Error(`Command timed out after ${timeout}ms`));
-    }, timeout);
-    child.once('error', reject);
-    child.once('close', (code) => {
-      if (code === 0) resolve({ success: true, output });
-      else reject(new Error(complaint || `Command failed with code ${code}`));
-    });
-    for (const end of ['error', 'close']) child.once(end, () => clearTimeout(timer));
-  });
+  const [command = '', ...words] = [...(shell ? THROUGH_SHELL : []), program, ...args];
+  try {
+    return { success: true, output: await runTool(command, words, { limitMs: timeout, isGentle: true }) };
+  } catch (error) {
+    if (!(error instanceof ToolError)) throw error;
+    const { exitCode, complaint } = error;
+    if (exitCode === undefined) throw new Error(`Command timed out after ${timeout}ms`);
+    throw new Error(complaint || `Command failed with code ${exitCode}`);
+  }
 }

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
-import { killProcess } from './processUtils.ts';
+import { gracefulStopProcess, killProcess } from './processUtils.ts';
 
 export interface ToolOptions {
   limitMs: number;
+  /** What outlives its limit is asked to end before it is made to: it may have work to clean up. */
+  isGentle?: boolean;
   /** Written to the tool's standard input. */
   input?: string | Uint8Array;
   /** How a passed time limit names what took too long; default: the tool. */
@@ -14,10 +16,13 @@ export interface ToolOptions {
 export class ToolError extends Error {
   /** Its exit code, null when a signal ended it; undefined when it outlived its limit. */
   readonly exitCode: number | null | undefined;
+  /** What it printed as its errors. */
+  readonly complaint: string;
 
-  constructor(message: string, exitCode?: number | null) {
+  constructor(message: string, exitCode?: number | null, complaint = '') {
     super(message);
     this.exitCode = exitCode;
+    this.complaint = complaint;
   }
 }
 
@@ -29,7 +34,7 @@ export class ToolError extends Error {
  * the output open for as long.
  */
 export function runTool(command: string, args: string[], options: ToolOptions): Promise<string> {
-  const { limitMs, input, what = command, env } = options;
+  const { limitMs, isGentle, input, what = command, env } = options;
   return new Promise((resolve, reject) => {
     const output = input === undefined ? 'pipe' : 'ignore';
     const child = spawn(command, args, {
@@ -48,7 +53,8 @@ export function runTool(command: string, args: string[], options: ToolOptions): 
 
     const limit = setTimeout(() => {
       reject(new ToolError(`${what} timed out`));
-      killProcess(child, 'SIGKILL');
+      if (isGentle) void gracefulStopProcess(child);
+      else killProcess(child, 'SIGKILL');
     }, limitMs);
     child.once('error', (error) => {
       clearTimeout(limit);
@@ -58,7 +64,7 @@ export function runTool(command: string, args: string[], options: ToolOptions): 
       clearTimeout(limit);
       if (code === 0) return resolve(printed);
       const reason = complaint.trim();
-      reject(new ToolError(`${command} exited with code ${code}${reason && `: ${reason}`}`, code));
+      reject(new ToolError(`${command} exited with code ${code}${reason && `: ${reason}`}`, code, complaint));
     });
 
     // A tool that ends without reading closes the pipe; its exit code tells the rest.

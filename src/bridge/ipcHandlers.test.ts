@@ -17,7 +17,7 @@ async function open() {
   router.register(table, {
     saveNote(...args) {
       handled.push(args);
-      router.announce(table.onNoteAdded, args[0]);
+      router.broadcastToWindows(table.onNoteAdded, args[0]);
       return `saved ${args[0]}`;
     },
     tellMode: (...args) => void handled.push(args),
@@ -42,13 +42,11 @@ test('a handler gets the declared arguments and then the sender', async () => {
   ]);
 });
 
-test('the reply comes before the announcement, which reaches hidden windows', async () => {
+test('an event reaches hidden windows, too, and none that is gone', async () => {
   const { shell, window } = await open();
   const other = shell.windows.create({ width: 100, height: 100, show: false });
   shell.windows.create({ width: 100, height: 100 }).destroy();
   await shell.ask(window, 'save-note', 'Milk');
-  expect(shell.callsTo('page.send')).toEqual([]);
-  await new Promise(setImmediate);
   expect(shell.calls.filter((call) => call.name === 'page.send')).toEqual(
     [window, other].map(({ id }) => ({ name: 'page.send', args: ['note-added', 'Milk'], window: id })),
   );

@@ -47,11 +47,6 @@ export class IPCHandlers {
     for (const window of this.#shell.windows.all()) sendEvent(window, row, ...payload);
   }
 
-  /** Tells every window on the next turn, so whoever asked for the change has its reply by then. */
-  announce<P>(row: EventRow<P>, ...payload: Payload<P>): void {
-    setImmediate(() => this.broadcastToWindows(row, ...payload));
-  }
-
   #answer({ kind, channel, args, sender }: PageMessage): unknown {
     const refuse = (reason: string) => {
       debugLogger.warn(reason, { channel, senderUrl: sender.address }, 'security');

@@ -8,7 +8,11 @@ export type Payload<P> = [P] extends [void] ? [] : [payload: P];
 /** Tells every window, when it is its turn. */
 export type Announce = <P>(row: EventRow<P>, ...payload: Payload<P>) => Promise<void>;
 
-/** Sends an event to one window; one that is gone hears nothing. */
-export function sendEvent<P>(window: ShellWindow | undefined, row: EventRow<P>, ...payload: Payload<P>) {
+/** Tells one window; one that is gone hears nothing. */
+export function sendEvent<P>(
+  window: ShellWindow | null | undefined,
+  row: EventRow<P>,
+  ...payload: Payload<P>
+): void {
   if (window && !window.isDestroyed()) window.page.send(row.channel, ...payload);
 }

@@ -48,7 +48,7 @@ export class DictationCommands {
     const { panel } = this.#world;
     if (command === 'hide') panel.hideDictationPanel();
     else if (!this.isListeningMode) {
-      sendEvent(panel.window ?? undefined, EVENTS[command]);
+      sendEvent(panel.window, EVENTS[command]);
       panel.window?.page.hurry();
     }
   }

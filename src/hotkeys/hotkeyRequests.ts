@@ -70,7 +70,7 @@ export function hotkeyRequests({
       stopWatchingPage = oncePageEnds(window, unregisterCancelHotkey);
       commands.onRecording(true);
       return hotkeyManager.registerSlot('cancel', key, () =>
-        sendEvent(panel.window ?? undefined, hotkeyChannels.onCancelHotkeyPressed),
+        sendEvent(panel.window, hotkeyChannels.onCancelHotkeyPressed),
       );
     },
     async unregisterCancelHotkey() {

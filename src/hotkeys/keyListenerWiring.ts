@@ -70,14 +70,14 @@ export class KeyListenerWiring {
     });
 
     listener.on('permission-denied', () => {
-      sendEvent(panel.window ?? undefined, hotkeyChannels.onLinuxPttPermissionDenied);
+      sendEvent(panel.window, hotkeyChannels.onLinuxPttPermissionDenied);
       this.#leaveKeyToOthers('hotkey.listener.noPermission');
     });
     const tellPage = (reason: 'error' | 'binary_not_found', message: string) => {
       debugLogger.warn('No key listener', { reason, message }, 'hotkey');
       if (platform !== 'win32') return;
       const { onWindowsPushToTalkUnavailable } = hotkeyChannels;
-      sendEvent(panel.window ?? undefined, onWindowsPushToTalkUnavailable, { reason, message });
+      sendEvent(panel.window, onWindowsPushToTalkUnavailable, { reason, message });
     };
     listener.on('error', ({ message }) => {
       tellPage('error', message);

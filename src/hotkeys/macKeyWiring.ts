@@ -39,7 +39,7 @@ export function checkAndNotifyAccessibility(
 ): void {
   if (mac.isAccessibilityTrusted(false)) return;
   debugLogger.warn('No accessibility permission', undefined, 'hotkey');
-  sendEvent(controlPanel.window ?? undefined, hotkeyChannels.onAccessibilityMissing);
+  sendEvent(controlPanel.window, hotkeyChannels.onAccessibilityMissing);
 }
 
 /** The other hotkeys go on working. */
@@ -79,11 +79,11 @@ export function followMacKeys(
   };
 
   listener.on('globe-down', () => {
-    sendEvent(controlPanel.window ?? undefined, hotkeyChannels.onGlobeKeyPressed);
+    sendEvent(controlPanel.window, hotkeyChannels.onGlobeKeyPressed);
     if (isGlobeLikeHotkey(hotkeyManager.getCurrentHotkey())) down(0);
   });
   listener.on('globe-up', () => {
-    sendEvent(controlPanel.window ?? undefined, hotkeyChannels.onGlobeKeyReleased);
+    sendEvent(controlPanel.window, hotkeyChannels.onGlobeKeyReleased);
     if (isGlobeLikeHotkey(hotkeyManager.getCurrentHotkey())) pushToTalk.release();
     endCombinationWith('fn');
   });

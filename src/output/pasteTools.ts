@@ -1,8 +1,7 @@
 import { execFile } from 'node:child_process';
 import { accessSync, constants, existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { isExecutable, resolveBinaryPath } from '../base/processUtils.ts';
+import { findOnPath, resolveBinaryPath } from '../base/processUtils.ts';
 import { askTool } from '../base/runTool.ts';
 
 const CACHE_TTL_MS = 30_000;
@@ -21,9 +20,7 @@ export class PasteTools {
   }
 
   commandExists(command: string): boolean {
-    return this.#remember(command, () =>
-      (this.#env.PATH ?? '').split(delimiter).some((folder) => isExecutable(join(folder, command))),
-    );
+    return this.#remember(command, () => findOnPath(command, this.#env) !== undefined);
   }
 
   canAccessUinput(): boolean {

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { isExecutable, resolveBinaryPath } from '../base/processUtils.ts';
+import { findOnPath, resolveBinaryPath } from '../base/processUtils.ts';
 import { runFfmpeg } from './runFfmpeg.ts';
 
 const SYSTEM_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
@@ -13,14 +13,6 @@ const UNIX_PLACES = ['/usr/bin/ffmpeg', '/usr/local/bin/ffmpeg'];
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 
-/** The folders of PATH; on Windows some are written in quotes. */
-function pathFolders(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
-  return (env.PATH ?? '')
-    .split(platform === 'win32' ? ';' : ':')
-    .map((entry) => entry.replace(/^"|"$/g, ''))
-    .filter(Boolean);
-}
-
 export function findFfmpeg(
   platform = process.platform,
   env = process.env,
@@ -28,11 +20,7 @@ export function findFfmpeg(
 ): string | null {
   if (shipped) return shipped;
   const program = platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';
-  const found =
-    (SYSTEM_PLACES[platform] ?? UNIX_PLACES).find(isFile) ??
-    pathFolders(platform, env)
-      .map((folder) => join(folder, program))
-      .find((path) => isExecutable(path, platform));
+  const found = (SYSTEM_PLACES[platform] ?? UNIX_PLACES).find(isFile) ?? findOnPath(program, env, platform);
   if (!found) debugLogger.debug('FFmpeg not found');
   return found ?? null;
 }

@@ -262,6 +262,6 @@ export class UpdateManager {
 
   #tellWindows<P>(row: EventRow<P>, ...payload: Payload<P>): void {
     for (const window of [this.#windows.mainWindow, this.#windows.controlPanelWindow])
-      sendEvent(window ?? undefined, row, ...payload);
+      sendEvent(window, row, ...payload);
   }
 }

@@ -67,7 +67,7 @@ beforeAll(async () => {
     { addNote, onNoteAdded },
     {
       addNote(title) {
-        router.announce(onNoteAdded, title);
+        setImmediate(() => router.broadcastToWindows(onNoteAdded, title));
         return `added ${title}`;
       },
     },
