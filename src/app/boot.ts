@@ -114,7 +114,8 @@ function createRooms(
   open(createTranscripts(shell, { engine, windowManager, storage, meetings }));
   const { updates } = open(createUpdates(shell, windowManager, shutDown));
   open(createLanguageModels(shell, settings));
-  const keepers = { ...storage, clipboardManager, windowManager };
+  const { googleCalendarManager } = meetings;
+  const keepers = { ...storage, clipboardManager, windowManager, googleCalendarManager };
   ipcHandlers.register(localDataChannels, localDataRequests(shell.app.getFolder('userData'), keepers));
   return { hotkeys, updates };
 }

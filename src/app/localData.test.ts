@@ -16,7 +16,13 @@ async function start() {
   const [window] = storage.shell.windows.all();
   if (!window) throw new Error('no window');
   const clipboardManager = { writeClipboard: vi.fn(async (_: string) => ({ success: true as const })) };
-  const keepers = { ...storage, clipboardManager, windowManager: { mainWindow: window } };
+  const googleCalendarManager = {
+    stop() {},
+    /** Can do so only as long as the tokens can be read. */
+    revokeAllTokens: async () => void storage.databaseManager.googleAccounts.getGoogleAccounts(),
+  };
+  const windowManager = { mainWindow: window };
+  const keepers = { ...storage, clipboardManager, windowManager, googleCalendarManager };
   const { copyDebugLogs, cleanupApp } = localDataRequests(storage.userData, keepers);
   const sender = { window, address: '' };
   return {

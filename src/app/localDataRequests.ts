@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { Handlers } from '../bridge/channels.ts';
+import type { GoogleCalendarManager } from '../meetings/calendar/googleCalendarManager.ts';
 import type { ClipboardManager } from '../output/clipboardManager.ts';
 import type { Sender } from '../shell/contract.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
@@ -22,6 +23,7 @@ interface Keepers {
   audioStorageManager: Pick<AudioStorageManager, 'deleteAllAudio'>;
   clipboardManager: Pick<ClipboardManager, 'writeClipboard'>;
   windowManager: Pick<WindowManager, 'mainWindow'>;
+  googleCalendarManager: Pick<GoogleCalendarManager, 'stop' | 'revokeAllTokens'>;
 }
 
 const FORGET_COOKIES = `document.cookie.split('; ').forEach((cookie) => {
@@ -30,7 +32,7 @@ const FORGET_COOKIES = `document.cookie.split('; ').forEach((cookie) => {
 
 export const localDataRequests = (
   userData: string,
-  { databaseManager, audioStorageManager, clipboardManager, windowManager }: Keepers,
+  { databaseManager, audioStorageManager, clipboardManager, windowManager, googleCalendarManager }: Keepers,
 ): Handlers<typeof localDataChannels, Sender> => ({
   async copyDebugLogs() {
     try {
@@ -63,6 +65,8 @@ export const localDataRequests = (
 
   async cleanupApp({ window }) {
     const steps: [name: string, work: () => unknown][] = [
+      ['GCal stop', () => googleCalendarManager.stop()],
+      ['GCal revoke', () => googleCalendarManager.revokeAllTokens()],
       ['DB close', () => databaseManager.close()],
       [
         'Audio delete',

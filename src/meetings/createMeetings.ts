@@ -2,6 +2,9 @@ import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
+import { calendarRequests } from './calendar/calendarRequests.ts';
+import { GoogleCalendarManager } from './calendar/googleCalendarManager.ts';
+import { calendarChannels } from './common/calendarChannels.ts';
 import { detectionChannels } from './common/detectionChannels.ts';
 import { meetingNotificationChannels } from './common/meetingNotificationChannels.ts';
 import { notificationChannels } from './common/notificationChannels.ts';
@@ -18,12 +21,13 @@ import { TranscriptionPreview } from './transcriptionPreview.ts';
 interface Others {
   windowManager: WindowManager;
   hotkeys: { onRecording(listener: (isRecording: boolean) => void): void };
-  databaseManager: Pick<DatabaseManager, 'notes' | 'calendar'>;
+  databaseManager: Pick<DatabaseManager, 'notes' | 'calendar' | 'googleAccounts'>;
 }
 
 interface Sources {
   audioActivityDetector?: AudioActivityDetector;
-  googleCalendarManager?: MeetingCalendar;
+  /** Other than the connected ones. */
+  meetingCalendar?: MeetingCalendar;
 }
 
 /** Notices that a meeting is going on, hears it, and knows which one it may be. */
@@ -31,15 +35,21 @@ export function createMeetings(
   shell: Shell,
   ipcHandlers: IPCHandlers,
   { windowManager, hotkeys, databaseManager }: Others,
-  { audioActivityDetector = new AudioActivityDetector(), googleCalendarManager }: Sources = {},
+  { audioActivityDetector = new AudioActivityDetector(), meetingCalendar }: Sources = {},
 ) {
   const notificationPrefs = allOff();
+  const googleCalendarManager = new GoogleCalendarManager({
+    shell,
+    ipcHandlers,
+    databaseManager,
+    notificationPrefs,
+  });
   const notification = new MeetingNotification(shell, windowManager);
   const transcriptionPreview = new TranscriptionPreview(shell, windowManager);
   const systemAudio = createSystemAudio(shell);
   const meetingDetectionEngine = new MeetingDetectionEngine({
     audioActivityDetector,
-    googleCalendarManager,
+    googleCalendarManager: meetingCalendar ?? googleCalendarManager,
     meetingProcessDetector: new MeetingProcessDetector({ mac: shell.mac }),
     notification,
     notificationPrefs,
@@ -48,7 +58,10 @@ export function createMeetings(
     ipcHandlers,
   });
   hotkeys.onRecording((isRecording) => meetingDetectionEngine.setUserRecording(isRecording, 'dictation'));
+  shell.app.on('window-focused', () => googleCalendarManager.syncOnFocus());
+  shell.power.on('resumed', () => googleCalendarManager.onWakeFromSleep());
   return {
+    googleCalendarManager,
     meetingDetectionEngine,
     notificationPrefs,
     transcriptionPreview,
@@ -59,6 +72,7 @@ export function createMeetings(
       ...notificationChannels,
       ...previewChannels,
       ...systemAudio.channels,
+      ...calendarChannels,
     },
     requests: {
       ...detectionRequests(meetingDetectionEngine),
@@ -66,9 +80,12 @@ export function createMeetings(
       ...notificationRequests(notificationPrefs),
       ...transcriptionPreview.requests,
       ...systemAudio.requests,
+      ...calendarRequests(googleCalendarManager, databaseManager),
     },
+    start: () => googleCalendarManager.start(),
     stop() {
       meetingDetectionEngine.stop();
+      googleCalendarManager.stop();
       systemAudio.stop();
     },
   };

@@ -18,7 +18,7 @@ const DETECTED = 'audio:sustained-audio';
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
 
 /** Begins the detection, with a microphone that a test uses as another program would. */
-async function open(googleCalendarManager?: MeetingCalendar) {
+async function open(meetingCalendar?: MeetingCalendar) {
   const { databaseManager, shell } = await openStorage();
   const windowManager = new WindowManager(shell);
   const ipcHandlers = new IPCHandlers(shell);
@@ -41,7 +41,7 @@ async function open(googleCalendarManager?: MeetingCalendar) {
     shell,
     ipcHandlers,
     { windowManager, hotkeys, databaseManager },
-    { audioActivityDetector: new AudioActivityDetector(() => microphone, 'linux'), googleCalendarManager },
+    { audioActivityDetector: new AudioActivityDetector(() => microphone, 'linux'), meetingCalendar },
   );
   ipcHandlers.register(meetings.channels, meetings.requests);
   const window = shell.windows.all()[0] as FakeWindow;

@@ -47,6 +47,15 @@ test('tokens come back after a restart, and never lie in the file in plain', asy
   expect(Buffer.from(stored[0]?.bytes as Uint8Array).toString('latin1')).not.toMatch(/ya29|refresh/);
 });
 
+test('tokens that are renewed after their account was disconnected are gone too', async () => {
+  const { googleAccounts, calendar } = open();
+  await googleAccounts.saveGoogleTokens(tokensOf('ann@example.com'));
+  const renewed = googleAccounts.renewGoogleTokens(tokensOf('ann@example.com', 'ya29.second'));
+  calendar.clearCalendarData();
+  await renewed;
+  expect(googleAccounts.getGoogleAccounts()).toEqual([]);
+});
+
 test('tokens of an earlier version are read, and encrypted at the next save', async () => {
   const { googleAccounts } = open();
   inFile(`INSERT INTO google_calendar_tokens (google_email, access_token, refresh_token, expires_at, scope)

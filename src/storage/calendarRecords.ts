@@ -161,12 +161,28 @@ export function calendarRecords(database: Database) {
         'gcal',
       ),
 
-    removeEventsFromDeselectedCalendars: () =>
+    /** Those that the whole of a calendar's coming events lacks. What is over stays: notes point to it. */
+    removeMissingEvents: (calendarId: string, presentIds: string[]) =>
       database.run(
+        'Error removing missing calendar events',
+        (sql) => {
+          // A whole day is over at another hour in every time zone.
+          sql.run`DELETE FROM calendar_events
+            WHERE calendar_id = ${calendarId} AND id NOT IN (SELECT value FROM json_each(${JSON.stringify(presentIds)}))
+              AND datetime(end_time) > datetime('now', iif(is_all_day, '14 hours', '0 hours'))`;
+          return SUCCESS;
+        },
+        'gcal',
+      ),
+
+    /** Should such a calendar be selected again, all of it has to be fetched. */
+    removeEventsFromDeselectedCalendars: () =>
+      database.transact(
         'Error removing events from deselected calendars',
         (sql) => {
           sql.run`DELETE FROM calendar_events
             WHERE calendar_id NOT IN (SELECT id FROM google_calendars WHERE is_selected = 1)`;
+          sql.run`UPDATE google_calendars SET sync_token = NULL WHERE is_selected = 0`;
           return SUCCESS;
         },
         'gcal',

@@ -59,34 +59,39 @@ export function googleAccountRecords(database: Database, secretCrypto: Cipher) {
     }
   }
 
+  async function save(tokens: GoogleTokens, mayConnect: boolean) {
+    const failure = 'Error saving Google tokens';
+    const { google_email, expires_at, scope } = tokens;
+    const [access, refresh] = await Promise.all([
+      encrypt(tokens.access_token),
+      encrypt(tokens.refresh_token),
+    ]).catch((error) => {
+      debugLogger.error(failure, { error: error.message }, 'gcal');
+      throw error;
+    });
+    return database.transact(
+      failure,
+      (sql) => {
+        // An old file may lack the unique index that an upsert needs.
+        const { changes } = sql.run`UPDATE google_calendar_tokens
+          SET access_token = ${access}, refresh_token = ${refresh}, expires_at = ${expires_at}, scope = ${scope},
+            updated_at = CURRENT_TIMESTAMP
+          WHERE google_email = ${google_email}`;
+        if (!changes && mayConnect) {
+          sql.run`INSERT INTO google_calendar_tokens (google_email, access_token, refresh_token, expires_at, scope)
+            VALUES (${google_email}, ${access}, ${refresh}, ${expires_at}, ${scope})`;
+        }
+        return { success: true as const };
+      },
+      'gcal',
+    );
+  }
+
   return {
-    async saveGoogleTokens(tokens: GoogleTokens) {
-      const failure = 'Error saving Google tokens';
-      const { google_email, expires_at, scope } = tokens;
-      const [access, refresh] = await Promise.all([
-        encrypt(tokens.access_token),
-        encrypt(tokens.refresh_token),
-      ]).catch((error) => {
-        debugLogger.error(failure, { error: error.message }, 'gcal');
-        throw error;
-      });
-      return database.transact(
-        failure,
-        (sql) => {
-          // An old file may lack the unique index that an upsert needs.
-          const { changes } = sql.run`UPDATE google_calendar_tokens
-            SET access_token = ${access}, refresh_token = ${refresh}, expires_at = ${expires_at}, scope = ${scope},
-              updated_at = CURRENT_TIMESTAMP
-            WHERE google_email = ${google_email}`;
-          if (!changes) {
-            sql.run`INSERT INTO google_calendar_tokens (google_email, access_token, refresh_token, expires_at, scope)
-              VALUES (${google_email}, ${access}, ${refresh}, ${expires_at}, ${scope})`;
-          }
-          return { success: true as const };
-        },
-        'gcal',
-      );
-    },
+    saveGoogleTokens: (tokens: GoogleTokens) => save(tokens, true),
+
+    /** An account that was disconnected meanwhile stays so. */
+    renewGoogleTokens: (tokens: GoogleTokens) => save(tokens, false),
 
     /** Of the account that was connected first. */
     async getGoogleTokens(): Promise<GoogleTokensRow | null> {

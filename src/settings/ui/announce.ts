@@ -46,6 +46,11 @@ export const announce: { [K in SettingKey]?: (value: SettingValues[K]) => void }
       undefined,
       'settings',
     ),
+  gcalPrimaryOnly: (primaryOnly) =>
+    report(
+      globalThis.bridge?.gcalSetPrimaryOnly(primaryOnly),
+      'Failed to change which calendars are followed',
+    ),
   speakerDiarizationEnabled: (enabled) =>
     report(
       globalThis.bridge?.setSpeakerDiarizationEnabled(enabled),

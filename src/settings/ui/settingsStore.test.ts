@@ -35,6 +35,7 @@ describe('a setter', () => {
     ['setActivationMode', 'hold', 'activationMode', 'push', ['notifyActivationModeChanged', 'push']],
     ['setSpeechVadThreshold', 2, 'speechVadThreshold', '0.95', ['setSpeechVadConfig', { threshold: 0.95 }]],
     ['setShowDockIcon', false, 'showDockIcon', 'false', ['setShowDockIcon', false]],
+    ['setGcalPrimaryOnly', false, 'gcalPrimaryOnly', 'false', ['gcalSetPrimaryOnly', false]],
     ['setCleanupMode', 'halvora', 'cleanupMode', 'local', undefined],
     ['setHideCapsule', true, 'hideCapsule', 'true', undefined],
   ])('%s(%j) stores %s = %s', async (setter, given, key, stored, call) => {

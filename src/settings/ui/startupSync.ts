@@ -112,6 +112,10 @@ const startupSteps = (bridge: typeof globalThis.bridge, storage: Storage): Step[
     },
   ],
   [
+    'Failed to sync gcal primary-only on startup',
+    () => bridge.gcalSetPrimaryOnly(getSettings().gcalPrimaryOnly),
+  ],
+  [
     'Failed to sync speaker diarization preference on startup',
     () => bridge.setSpeakerDiarizationEnabled(getSettings().speakerDiarizationEnabled),
   ],
