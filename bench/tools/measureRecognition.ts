@@ -3,12 +3,12 @@ import { mkdtempDisposable } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { InferenceSession } from 'onnxruntime-node';
+import { bytesOf } from '../../src/base/floatBytes.ts';
 import { OnnxWorkerClient } from '../../src/speech/onnxWorkerClient.ts';
 import { tryDecodeWav } from '../../src/speech/wavReader.ts';
 import { SMALL_MODEL_THREADS } from '../../src/speech/worker/corvena.ts';
 import { openOnnxEncoder } from '../../src/speech/worker/corvenaEncoder.ts';
 import { computeCorvenaFeatures } from '../../src/speech/worker/corvenaFeatures.ts';
-import { bytesOf } from '../../src/speech/worker/floatBytes.ts';
 import { onnxRuntime, openSession } from '../../src/speech/worker/runtime.ts';
 import { median } from './median.ts';
 

@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readText } from './files.ts';
 
 type Variables = Record<string, string | undefined>;
 
@@ -34,30 +33,9 @@ function unquote(value: string): string {
   }
 }
 
-function readText(path: string): string | undefined {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return undefined;
-  }
-}
-
 /** Loads a settings file into the environment; a missing or unreadable one changes nothing. */
 export function loadEnvFile(path: string, env: NodeJS.ProcessEnv, { override }: { override: boolean }): void {
   for (const [key, value] of Object.entries(parseEnvFile(readText(path) ?? ''))) {
     if (override || env[key] === undefined) env[key] = value;
-  }
-}
-
-/** Whoever reads the file finds the old content or the new one, also after a crash in between. */
-export function replaceFile(path: string, content: string | Uint8Array, mode?: number): void {
-  if (readText(path) === content) return;
-  const temporary = `${path}.${process.pid}.${Date.now()}.${randomUUID()}.tmp`;
-  try {
-    writeFileSync(temporary, content, { flush: true, mode });
-    renameSync(temporary, path);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
   }
 }

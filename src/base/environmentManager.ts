@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import type { UiLanguage } from './common/uiLanguage.ts';
 import { debugLogger } from './debugLogger.ts';
-import { formatEnvFile, loadEnvFile, replaceFile } from './envFile.ts';
+import { formatEnvFile, loadEnvFile } from './envFile.ts';
+import { replaceFile } from './files.ts';
 import { appFolder, resourcesFolder } from './folders.ts';
 import { normalizeUiLanguage } from './i18nMain.ts';
 import type { SecretSettings } from './secretSettings.ts';

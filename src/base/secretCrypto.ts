@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { debugLogger } from './debugLogger.ts';
-import { replaceFile } from './envFile.ts';
+import { replaceFile } from './files.ts';
 import { seal, unseal } from './sealedText.ts';
 
 /** What is needed of the desktop. */

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLogger } from './debugLogger.ts';
-import { replaceFile } from './envFile.ts';
+import { replaceFile } from './files.ts';
 import type { SecretCrypto } from './secretCrypto.ts';
 
 /** Settings that nobody else may read: each is encrypted in a file of its own in place of the settings file. */

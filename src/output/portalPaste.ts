@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { replaceFile } from '../base/envFile.ts';
+import { replaceFile } from '../base/files.ts';
 import { runTool } from '../base/runTool.ts';
 
 const MAX_PORTAL_RETRIES = 3;

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { bytesOf, floatsOf } from '../speech/worker/floatBytes.ts';
+import { bytesOf, floatsOf } from '../base/floatBytes.ts';
 import { Database } from './database.ts';
 import { speakerRecords } from './speakerRecords.ts';
 

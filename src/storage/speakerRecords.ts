@@ -1,4 +1,4 @@
-import { bytesOf, floatsOf } from '../speech/worker/floatBytes.ts';
+import { bytesOf, floatsOf } from '../base/floatBytes.ts';
 import type {
   NoteSpeakerEmbedding,
   SpeakerMapping,

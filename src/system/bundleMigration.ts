@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { replaceFile } from '../base/envFile.ts';
+import { readText, replaceFile } from '../base/files.ts';
 import type { Shell } from '../shell/contract.ts';
 
 /**
@@ -38,11 +37,5 @@ export class BundleMigration {
     this.#isDismissed = true;
   }
 
-  #knownBundle(): string | undefined {
-    try {
-      return readFileSync(this.#file, 'utf8');
-    } catch {
-      return undefined;
-    }
-  }
+  #knownBundle = () => readText(this.#file);
 }

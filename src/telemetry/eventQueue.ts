@@ -1,6 +1,6 @@
-import { appendFileSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, rmSync } from 'node:fs';
 import { debugLogger } from '../base/debugLogger.ts';
-import { replaceFile } from '../base/envFile.ts';
+import { readText, replaceFile } from '../base/files.ts';
 
 const MOST_ENTRIES = 1000;
 
@@ -86,13 +86,7 @@ export class EventQueue<Entry extends object> {
 const toLine = (entry: object) => `${JSON.stringify(entry)}\n`;
 
 function readEntries<Entry>(file: string): Entry[] {
-  let text: string;
-  try {
-    text = readFileSync(file, 'utf8');
-  } catch {
-    return [];
-  }
-  return text.split('\n').flatMap((line) => {
+  return (readText(file) ?? '').split('\n').flatMap((line) => {
     try {
       return JSON.parse(line) ?? [];
     } catch {

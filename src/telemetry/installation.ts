@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { replaceFile } from '../base/envFile.ts';
+import { replaceFile } from '../base/files.ts';
 import type { ShellSecrets } from '../shell/contract.ts';
 
 const PRIVATE = 0o600;

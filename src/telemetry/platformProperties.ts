@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs';
 import os from 'node:os';
 import { parseEnvFile } from '../base/envFile.ts';
+import { readText } from '../base/files.ts';
 import type { EventProperties } from './common/telemetryChannels.ts';
 
 const NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
@@ -32,10 +32,6 @@ function linuxProperties(env: NodeJS.ProcessEnv): EventProperties {
 }
 
 function linuxDistribution(): string | undefined {
-  try {
-    const { ID, NAME } = parseEnvFile(readFileSync('/etc/os-release', 'utf8'));
-    return ID || NAME;
-  } catch {
-    return undefined;
-  }
+  const { ID, NAME } = parseEnvFile(readText('/etc/os-release') ?? '');
+  return ID || NAME;
 }

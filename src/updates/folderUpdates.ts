@@ -3,11 +3,11 @@ import { createReadStream, existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { compareVersions } from '../base/compareVersions.ts';
 import { checkDiskSpace, downloadFile } from '../base/downloadUtils.ts';
 import { runTool } from '../base/runTool.ts';
 import type { ShellApp } from '../shell/contract.ts';
 import type { UpdateFile, UpdateInfo, UpdateProgress } from './common/updateChannels.ts';
-import { compareVersions } from './compareVersions.ts';
 import type { UpdateEngine } from './updateEngine.ts';
 
 const READING = { limitMs: 30_000, what: 'The update feed' };

@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { replaceFile } from '../base/envFile.ts';
+import { replaceFile } from '../base/files.ts';
 
 const DEFERRAL_MS = 24 * 60 * 60 * 1000;
 

@@ -1,3 +1,4 @@
+import { compareVersions } from '../base/compareVersions.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { EventRow } from '../bridge/channels.ts';
@@ -11,7 +12,6 @@ import {
   type UpdateStatusResult,
   updateChannels,
 } from './common/updateChannels.ts';
-import { compareVersions } from './compareVersions.ts';
 import { feedChannels } from './feedChannels.ts';
 import { UpdateDeferral } from './updateDeferral.ts';
 import type { UpdateEngine } from './updateEngine.ts';

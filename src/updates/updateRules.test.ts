@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { compareVersions } from './compareVersions.ts';
+import { compareVersions } from '../base/compareVersions.ts';
 import { feedChannels } from './feedChannels.ts';
 import { archiveFor } from './folderUpdates.ts';
 import { getWindowsInstallRebootState } from './installReboot.ts';

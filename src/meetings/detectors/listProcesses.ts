@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
+import { readText } from '../../base/files.ts';
 import { TIMEOUTS } from '../../base/processUtils.ts';
 import { runTool } from '../../base/runTool.ts';
 
@@ -19,11 +20,5 @@ export async function listProcesses(platform = process.platform, env = process.e
 function listFromKernel(): string[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
-    .flatMap((id) => {
-      try {
-        return readFileSync(`/proc/${id}/comm`, 'utf8').trim().toLowerCase();
-      } catch {
-        return []; // it has ended meanwhile
-      }
-    });
+    .flatMap((id) => readText(`/proc/${id}/comm`)?.trim().toLowerCase() ?? []); // it may have ended meanwhile
 }

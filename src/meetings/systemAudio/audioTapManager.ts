@@ -1,9 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { compareVersions } from '../../base/compareVersions.ts';
 import { debugLogger } from '../../base/debugLogger.ts';
+import { readText } from '../../base/files.ts';
 import { resolveBinaryPath } from '../../base/processUtils.ts';
 import type { Shell } from '../../shell/contract.ts';
-import { compareVersions } from '../../updates/compareVersions.ts';
 import { type CaptureStatus, runCapture } from './runCapture.ts';
 import { SystemAudioCapture, type SystemAudioListener } from './systemAudioCapture.ts';
 
@@ -129,12 +130,8 @@ export class AudioTapManager {
 }
 
 function readPermission(file: string): Permission {
-  try {
-    const word = readFileSync(file, 'utf8').trim();
-    return word === 'granted' || word === 'denied' ? word : 'unknown';
-  } catch {
-    return 'unknown';
-  }
+  const word = readText(file)?.trim();
+  return word === 'granted' || word === 'denied' ? word : 'unknown';
 }
 
 /** Fails when the file is no program for this processor; macOS would only say that it can't be run. */

@@ -3,9 +3,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, test } from 'vitest';
+import { bytesOf } from '../../base/floatBytes.ts';
 import { corvenaLoad, corvenaTranscribe, corvenaUnload } from './corvena.ts';
 import { parseVocabulary } from './corvenaVocab.ts';
-import { bytesOf } from './floatBytes.ts';
 import { textEmbed, textLoad } from './text.ts';
 import { corvenaArgmax } from './transducer.ts';
 

@@ -1,8 +1,8 @@
 import type { InferenceSession } from 'onnxruntime-node';
+import { floatsOf } from '../../base/floatBytes.ts';
 import { type CorvenaEncoder, openAneEncoder, openOnnxEncoder } from './corvenaEncoder.ts';
 import { computeCorvenaFeatures } from './corvenaFeatures.ts';
 import { loadCorvenaVocab, type Vocabulary, writeOut } from './corvenaVocab.ts';
-import { floatsOf } from './floatBytes.ts';
 import { log } from './log.ts';
 import type { CorvenaModelPaths, CorvenaRuntimeInfo } from './protocol.ts';
 import { openSession } from './runtime.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { bytesOf, floatsOf } from './floatBytes.ts';
+import { bytesOf, floatsOf } from '../../base/floatBytes.ts';
 import { speakerExtract, speakerLoad } from './speaker.ts';
 import { computeFbank } from './speakerFeatures.ts';
 import { meanPoolAndNormalize, textEmbed, textLoad } from './text.ts';

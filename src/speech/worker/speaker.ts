@@ -1,5 +1,5 @@
 import type { InferenceSession, TypedTensor } from 'onnxruntime-node';
-import { bytesOf, floatsOf } from './floatBytes.ts';
+import { bytesOf, floatsOf } from '../../base/floatBytes.ts';
 import { log } from './log.ts';
 import { onnxRuntime, openSession } from './runtime.ts';
 import { computeFbank, FBANK_NUM_MELS } from './speakerFeatures.ts';

@@ -2,8 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { InferenceSession, TypedTensor } from 'onnxruntime-node';
+import { bytesOf } from '../../base/floatBytes.ts';
 import { allRecognised } from './corvena.ts';
-import { bytesOf } from './floatBytes.ts';
 import { log } from './log.ts';
 import { onnxRuntime, openSession } from './runtime.ts';
 import { buildTextTokenizer, type TokenizeText } from './textTokenizer.ts';

@@ -5,7 +5,7 @@ import type { Server as HttpServer, IncomingMessage, ServerResponse } from 'node
 import { createServer, type Server, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
 import { debugLogger } from '../../base/debugLogger.ts';
-import { replaceFile } from '../../base/envFile.ts';
+import { replaceFile } from '../../base/files.ts';
 import { findAvailablePort } from '../../base/ports.ts';
 import { Refusal, type Route } from './cliRoutes.ts';
 

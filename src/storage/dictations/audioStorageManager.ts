@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { debugLogger } from '../../base/debugLogger.ts';
-import { replaceFile } from '../../base/envFile.ts';
+import { replaceFile } from '../../base/files.ts';
 import type { TranscriptionRecords } from './transcriptionRecords.ts';
 
 const DAY_MS = 86_400_000;

@@ -3,10 +3,10 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { debugLogger } from '../../base/debugLogger.ts';
 import { downloadFile } from '../../base/downloadUtils.ts';
+import { floatsOf } from '../../base/floatBytes.ts';
 import { resourcesFolder } from '../../base/folders.ts';
 import { getModelsDirForService } from '../../base/modelDirUtils.ts';
 import { type OnnxWorkerClient, onnxWorkerClient } from '../../speech/onnxWorkerClient.ts';
-import { floatsOf } from '../../speech/worker/floatBytes.ts';
 
 const MODEL = 'all-MiniLM-L6-v2';
 

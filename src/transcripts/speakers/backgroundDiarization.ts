@@ -1,6 +1,6 @@
 import { debugLogger } from '../../base/debugLogger.ts';
+import { floatsOf } from '../../base/floatBytes.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
-import { floatsOf } from '../../speech/worker/floatBytes.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { diarizationChannels, type MeetingDiarization } from '../common/diarizationChannels.ts';
 import type { EndedMeeting } from '../session/meetingSession.ts';

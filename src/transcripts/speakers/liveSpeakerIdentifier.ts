@@ -1,7 +1,7 @@
 import { debugLogger } from '../../base/debugLogger.ts';
+import { floatsOf } from '../../base/floatBytes.ts';
 import { inTurn } from '../../base/inTurn.ts';
 import { readSamples } from '../../speech/wavReader.ts';
-import { floatsOf } from '../../speech/worker/floatBytes.ts';
 import type { SpeakerProfile } from '../../storage/common/speakers.ts';
 import { downsample24kTo16k } from '../audioUtils.ts';
 import type { DiarizationModels } from './diarizationModels.ts';

@@ -1,6 +1,6 @@
 import { debugLogger } from '../../base/debugLogger.ts';
+import { bytesOf } from '../../base/floatBytes.ts';
 import type { SystemAudioMode } from '../../meetings/common/systemAudioAccess.ts';
-import { bytesOf } from '../../speech/worker/floatBytes.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { diarizationChannels } from '../common/diarizationChannels.ts';
 import type { MeetingRecording } from '../session/meetingRecording.ts';

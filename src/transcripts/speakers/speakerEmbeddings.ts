@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { debugLogger } from '../../base/debugLogger.ts';
+import { bytesOf, floatsOf } from '../../base/floatBytes.ts';
 import { type OnnxWorkerClient, onnxWorkerClient } from '../../speech/onnxWorkerClient.ts';
 import { readSamples, TARGET_SAMPLE_RATE } from '../../speech/wavReader.ts';
-import { bytesOf, floatsOf } from '../../speech/worker/floatBytes.ts';
 
 export const MIN_SEGMENT_SECONDS = 1.5;
 export const MAX_EMBEDDING_SECONDS = 8;

@@ -1,5 +1,5 @@
 import { debugLogger } from '../../base/debugLogger.ts';
-import { bytesOf, floatsOf } from '../../speech/worker/floatBytes.ts';
+import { bytesOf, floatsOf } from '../../base/floatBytes.ts';
 import type { NoteItem } from '../../storage/common/noteChannels.ts';
 import type { SpeakerProfile } from '../../storage/common/speakers.ts';
 import type { StorageWorld } from '../../storage/storageWorld.ts';

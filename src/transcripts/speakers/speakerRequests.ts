@@ -1,6 +1,6 @@
 import { debugLogger } from '../../base/debugLogger.ts';
+import { bytesOf } from '../../base/floatBytes.ts';
 import type { Handlers } from '../../bridge/channels.ts';
-import { bytesOf } from '../../speech/worker/floatBytes.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { speakerChannels } from '../common/speakerChannels.ts';
 import type { SpeakerNaming } from './speakerNaming.ts';
