@@ -11,6 +11,7 @@
 //   {"type":"start"}                                       the first samples are there
 //   {"type":"error","code":"capture_failed","message":…}   and it ends
 
+#include <limits.h>
 #include <pulse/pulseaudio.h>
 #include <signal.h>
 #include <stdbool.h>
@@ -56,8 +57,6 @@ static void take_samples(pa_stream *from, size_t length, void *unused) {
   }
 }
 
-static void listen_to_output(void);
-
 static void follow_stream(pa_stream *changed, void *unused) {
   (void)unused;
   if (changed != stream) return;
@@ -83,7 +82,9 @@ static void listen_to_output(void) {
   const pa_buffer_attr pieces = {-1, -1, -1, -1, PIECE};
   // The server would move it from an output that is gone to the microphone.
   pa_stream_flags_t flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
-  if (pa_stream_connect_record(stream, "@DEFAULT_MONITOR@", &pieces, flags) < 0) fail();
+  char monitor[PATH_MAX];
+  snprintf(monitor, sizeof monitor, "%s.monitor", output);
+  if (pa_stream_connect_record(stream, monitor, &pieces, flags) < 0) fail();
 }
 
 static void take_server(pa_context *from, const pa_server_info *server, void *unused) {

@@ -18,7 +18,7 @@ shareStage(
 
 const pactl = (...args: string[]) => output('pactl', args, stage.desktop.env);
 
-test('another program that records is noticed, and the sound server, which always does, isn’t', async () => {
+test('who uses the microphone is noticed, and neither the sound server nor who records what is played', async () => {
   const microphone = findMicrophone({ env: stage.desktop.env });
   const detector = new AudioActivityDetector(() => microphone);
   onTestFinished(() => detector.stop());
@@ -26,8 +26,11 @@ test('another program that records is noticed, and the sound server, which alway
   detector.on('sustained-audio-detected', told);
   detector.start();
   await expect.poll(() => pactl('list', 'clients')).toContain('"pactl"');
+  const record = (source: string) => stage.desktop.start('parec', ['-d', source], { stdio: 'ignore' });
+  record('speakers.monitor');
+  await expect.poll(() => pactl('list', 'source-outputs')).toContain('"parec"');
   expect(await microphone.isUsed()).toBe(false);
-  stage.desktop.start('parec', [], { stdio: 'ignore' });
+  record('microphone');
   await expect.poll(() => microphone.isUsed()).toBe(true);
   await expect.poll(() => told.mock.calls.length).toBe(1);
 });

@@ -44,11 +44,17 @@ test.each(['linux', 'darwin', 'win32'] as const)(
 );
 
 const OWN = '1\t0\t-\tmodule-loopback.c\ts16le 2ch 44100Hz';
-const PROGRAM = '2\t0\t7\tprotocol-native.c\ts16le 1ch 16000Hz';
+const PROGRAM = '2\t1\t7\tprotocol-native.c\ts16le 1ch 16000Hz';
 
 test.each([
   ['only the sound server itself records', `echo '${OWN}'`, false, false],
   ['a program does, too', `echo '${OWN}\n${PROGRAM}'`, true, true],
+  [
+    'a program records what another one plays',
+    `echo '2\t0\t7\tprotocol-native.c\ts16le 1ch 16000Hz'`,
+    false,
+    false,
+  ],
   ['it can’t be asked, and another one knows of a program', 'exit 1', true, true],
 ])('when %s', async (_, list, isUsed, isConfirmed) => {
   programs.add('pw-cli', 'echo Stream/Input/Audio');
@@ -56,6 +62,7 @@ test.each([
     'pactl',
     `if [ "$LC_ALL" != C ]; then echo что-то
     elif [ "$1" = subscribe ]; then printf "Event 'new' on source-output #%s\\n" 1 2
+    elif [ "$2" = sources ]; then printf '0\\tspeakers.monitor\\tx\\n1\\tmicrophone\\tx\\n'
     else ${list}; fi`,
   );
   const { microphone } = await listen('linux');

@@ -39,10 +39,15 @@ function linuxMicrophone(world: World): Microphone {
   const env = { ...world.env, LC_ALL: 'C' }; // or the words are in the person's language
   const ask = (command: string, ...args: string[]) =>
     runTool(command, args, { limitMs: TIMEOUTS.QUICK_CHECK, env });
-  /** The sound server also records for itself, and then names no client. */
+  /** Those of programs: the sound server also records for itself, and names no client then. */
   async function listRecordings(): Promise<string[]> {
     const rows = await ask('pactl', 'list', 'source-outputs', 'short');
-    return Array.from(rows.matchAll(/^(\d+)\t\d+\t\d+\t/gm), ([, id = '']) => id);
+    const recordings = [...rows.matchAll(/^(\d+)\t(\d+)\t\d+\t/gm)];
+    if (recordings.length === 0) return [];
+    // What the machine plays can be recorded, too, as volume controls do.
+    const sources = await ask('pactl', 'list', 'sources', 'short');
+    const monitors = Array.from(sources.matchAll(/^(\d+)\t\S+\.monitor\t/gm), ([, source]) => source);
+    return recordings.filter(([, , source]) => !monitors.includes(source)).map(([, id = '']) => id);
   }
 
   const heard = new Set<string>();
