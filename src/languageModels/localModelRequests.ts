@@ -1,8 +1,8 @@
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Handlers } from '../bridge/channels.ts';
+import { outcomeOf } from '../bridge/outcome.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Sender } from '../shell/contract.ts';
-import { outcomeOf } from '../system/appRequests.ts';
 import { syncStartupEnv } from '../system/syncStartupEnv.ts';
 import { localModelChannels } from './common/localModelChannels.ts';
 import type { LocalReasoningService } from './localReasoningService.ts';

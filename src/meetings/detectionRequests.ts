@@ -1,5 +1,5 @@
 import type { Handlers } from '../bridge/channels.ts';
-import { outcomeOf } from '../system/appRequests.ts';
+import { outcomeOf } from '../bridge/outcome.ts';
 import type { detectionChannels } from './common/detectionChannels.ts';
 import type { MeetingDetectionEngine } from './meetingDetectionEngine.ts';
 

@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { Handlers } from '../bridge/channels.ts';
+import type { Failure } from '../bridge/outcome.ts';
 import type { ShellDialogs } from '../shell/contract.ts';
 import { CORVENA_TRANSCRIPTION_MODEL } from './common/corvenaEndpoints.ts';
 import type { speechChannels } from './common/speechChannels.ts';
@@ -19,7 +20,7 @@ const AUDIO_MIME_TYPES = new Map([
   ['aac', 'audio/aac'],
 ]);
 
-function failure(what: string, error: unknown): { success: false; error: string } {
+function failure(what: string, error: unknown): Failure {
   const { message } = error as Error;
   debugLogger.error(what, { error: message });
   return { success: false, error: message };

@@ -5,11 +5,12 @@ import type { EnvironmentManager } from '../base/environmentManager.ts';
 import { changeLanguage } from '../base/i18nMain.ts';
 import { isSafeExternalUrl } from '../base/urlPolicy.ts';
 import type { Handlers } from '../bridge/channels.ts';
+import { outcomeOf } from '../bridge/outcome.ts';
 import type { Sender, Shell } from '../shell/contract.ts';
 import type { TrayManager } from '../windows/trayManager.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import type { BundleMigration } from './bundleMigration.ts';
-import type { appChannels, DebugState, Outcome } from './common/appChannels.ts';
+import type { appChannels, DebugState } from './common/appChannels.ts';
 import { syncStartupEnv } from './syncStartupEnv.ts';
 
 interface Collaborators {
@@ -19,16 +20,6 @@ interface Collaborators {
   trayManager: TrayManager;
   migration: BundleMigration;
   env?: NodeJS.ProcessEnv;
-}
-
-/** Runs what may well fail, and answers how it went. */
-export async function outcomeOf(work: () => Promise<unknown>): Promise<Outcome> {
-  try {
-    await work();
-    return { success: true };
-  } catch (error) {
-    return { success: false, error: (error as Error).message };
-  }
 }
 
 function debugState(): DebugState {

@@ -1,11 +1,10 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { Handlers } from '../bridge/channels.ts';
+import { type Outcome, outcomeOf } from '../bridge/outcome.ts';
 import { checkAndNotifyAccessibility } from '../hotkeys/macKeyWiring.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
-import { outcomeOf } from './appRequests.ts';
-import type { Outcome } from './common/appChannels.ts';
 import type { permissionChannels } from './common/permissionChannels.ts';
 
 type Page = 'microphone' | 'sound' | 'accessibility' | 'systemAudio';

@@ -4,8 +4,7 @@ import { debugLogger } from '../../base/debugLogger.ts';
 import { type DownloadError, downloadFile } from '../../base/downloadUtils.ts';
 import { extractArchive } from '../../base/extractArchive.ts';
 import { isExecutable } from '../../base/processUtils.ts';
-import { outcomeOf } from '../../system/appRequests.ts';
-import type { Outcome } from '../../system/common/appChannels.ts';
+import { type Outcome, outcomeOf } from '../../bridge/outcome.ts';
 import { findCommand } from '../server/findCommand.ts';
 import { checkIntegrity, fetchReleaseAssets } from '../server/llamaRelease.ts';
 

@@ -1,4 +1,5 @@
 import { type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 
 /** Clouds in which an organisation runs chat models of its own. */
 export const ENTERPRISE_PROVIDERS = ['bedrock', 'azure', 'vertex'] as const;
@@ -40,10 +41,6 @@ export interface EnterpriseAdvice {
   retryable?: boolean;
 }
 
-interface Failure {
-  success: false;
-  error: string;
-}
 export type EnterpriseTestAnswer = { success: true } | (Failure & EnterpriseAdvice);
 export type EnterpriseReasoningAnswer =
   { success: true; text: string } | (Failure & Pick<EnterpriseAdvice, 'retryable'>);

@@ -1,4 +1,5 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 
 export interface LlamaVulkanStatus {
   /** There is such a build for this machine. */
@@ -21,11 +22,6 @@ export interface VulkanGpuResult {
   reason?: string;
   /** Why nobody knows. */
   error?: string;
-}
-
-interface Failure {
-  success: false;
-  error: string;
 }
 
 export const llamaBuildChannels = {

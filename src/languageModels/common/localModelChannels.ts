@@ -1,4 +1,5 @@
 import { eventFirst, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { LlamaServerStatus } from './llamaServerStatus.ts';
 import type { ModelDefinition } from './modelCatalogue.ts';
 
@@ -16,11 +17,6 @@ export interface ModelDownloadProgress {
   progress: number;
   downloadedSize: number;
   totalSize: number;
-}
-
-interface Failure {
-  success: false;
-  error: string;
 }
 
 /** Also says by a code what went wrong. */

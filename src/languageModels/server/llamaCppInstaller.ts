@@ -2,12 +2,8 @@ import { execFile } from 'node:child_process';
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isExecutable } from '../../base/processUtils.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import { findCommand } from './findCommand.ts';
-
-interface Failure {
-  success: false;
-  error: string;
-}
 
 const failure = (what: string, error: unknown): Failure => ({
   success: false,

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { debugLogger } from '../../base/debugLogger.ts';
 import type { Handlers } from '../../bridge/channels.ts';
+import { outcomeOf } from '../../bridge/outcome.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
-import { outcomeOf } from '../../system/appRequests.ts';
 import type { calendarChannels } from '../common/calendarChannels.ts';
 import type { GoogleCalendarManager } from './googleCalendarManager.ts';
 

@@ -1,6 +1,6 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure, Outcome } from '../../bridge/outcome.ts';
 import type { CalendarEvent, Contact, GoogleCalendar } from '../../storage/common/calendar.ts';
-import type { Outcome } from '../../system/common/appChannels.ts';
 
 export interface GoogleCalendarAccount {
   email: string;
@@ -16,8 +16,7 @@ export interface CalendarConnectionStatus {
 
 export const calendarChannels = {
   /** Answers when the person has signed in with the browser, or after two minutes. */
-  gcalStartOAuth:
-    request<() => { success: true; email: string } | { success: false; error: string }>('gcal-start-oauth'),
+  gcalStartOAuth: request<() => { success: true; email: string } | Failure>('gcal-start-oauth'),
   /** All accounts, with everything that came from them but the contacts. */
   gcalDisconnect: request<() => Outcome>('gcal-disconnect'),
   gcalGetConnectionStatus: request<() => CalendarConnectionStatus>('gcal-get-connection-status'),

@@ -1,6 +1,6 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Outcome } from '../../bridge/outcome.ts';
 import type { CalendarEvent } from '../../storage/common/calendar.ts';
-import type { Outcome } from '../../system/common/appChannels.ts';
 
 export interface MeetingDetectionPreferences {
   /** Know which meeting programs run. */

@@ -1,4 +1,5 @@
 import { type PageSide, request } from '../../bridge/channels.ts';
+import type { Outcome } from '../../bridge/outcome.ts';
 
 /** Of what people are told without having asked. */
 export interface NotificationPreferences {
@@ -10,9 +11,10 @@ export interface NotificationPreferences {
 
 export const notificationChannels = {
   /** This edition keeps all of them off, whatever a page asks for. */
-  syncNotificationPreferences: request<
-    (preferences: NotificationPreferences) => { success: true } | { success: false; error: string }
-  >('sync-notification-preferences', 1),
+  syncNotificationPreferences: request<(preferences: NotificationPreferences) => Outcome>(
+    'sync-notification-preferences',
+    1,
+  ),
 };
 
 declare global {

@@ -1,4 +1,5 @@
 import { event, type PageSide, request, signal } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 
 interface Bounds {
   x: number;
@@ -6,7 +7,7 @@ interface Bounds {
   width: number;
   height: number;
 }
-export type PreviewSizeResult = { success: true; bounds: Bounds } | { success: false; error: string };
+export type PreviewSizeResult = { success: true; bounds: Bounds } | Failure;
 
 /** The window that shows a text while it is being said. */
 export const previewChannels = {

@@ -1,4 +1,5 @@
 import { event, notice, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { CorvenaSidecarStatus } from './corvenaSidecarStatus.ts';
 
 export interface LocalTranscriptionRequest {
@@ -25,11 +26,6 @@ export interface Transcription {
   text: string;
   source: 'corvena';
   model: string;
-}
-
-export interface Failure {
-  success: false;
-  error: string;
 }
 
 export interface UnfinishedRecording {

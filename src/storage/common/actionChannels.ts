@@ -1,4 +1,5 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 
 /** What a language model may be asked to make of a note. */
 export interface ActionItem {
@@ -19,8 +20,6 @@ export interface ActionItem {
 export const ACTION_CHANGES = ['name', 'description', 'prompt', 'icon', 'sort_order'] as const;
 export type ActionUpdates = Partial<Pick<ActionItem, (typeof ACTION_CHANGES)[number]>>;
 
-type Refused = { success: false; error: string };
-
 export const actionChannels = {
   getActions: request<() => ActionItem[]>('db-get-actions'),
   getAction: request<(id: number) => ActionItem | null>('db-get-action', 1),
@@ -30,13 +29,13 @@ export const actionChannels = {
       description: string,
       prompt: string,
       icon?: string,
-    ) => { success: true; action: ActionItem } | Refused
+    ) => { success: true; action: ActionItem } | Failure
   >('db-create-action', 4),
   updateAction: request<(id: number, updates: ActionUpdates) => { success: boolean; action?: ActionItem }>(
     'db-update-action',
     2,
   ),
-  deleteAction: request<(id: number) => { success: true; id: number } | Refused>('db-delete-action', 1),
+  deleteAction: request<(id: number) => { success: true; id: number } | Failure>('db-delete-action', 1),
   onActionCreated: event<ActionItem>('action-created'),
   onActionUpdated: event<ActionItem>('action-updated'),
   onActionDeleted: event<{ id: number }>('action-deleted'),

@@ -1,4 +1,5 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { SyncedRecord } from './syncedRecord.ts';
 
 export interface FolderItem extends SyncedRecord {
@@ -12,14 +13,13 @@ export interface FolderItem extends SyncedRecord {
   client_folder_id: string;
 }
 
-type Refused = { success: false; error: string };
-export type FolderChange = { success: true; folder: FolderItem } | Refused;
+export type FolderChange = { success: true; folder: FolderItem } | Failure;
 
 export const folderChannels = {
   getFolders: request<() => FolderItem[]>('db-get-folders'),
   createFolder: request<(name: string) => FolderChange>('db-create-folder', 1),
   renameFolder: request<(id: number, name: string) => FolderChange>('db-rename-folder', 2),
-  deleteFolder: request<(id: number) => { success: true; id: number; noteIds: number[] } | Refused>(
+  deleteFolder: request<(id: number) => { success: true; id: number; noteIds: number[] } | Failure>(
     'db-delete-folder',
     1,
   ),

@@ -1,4 +1,5 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { ConversationPreview } from './conversationChannels.ts';
 import type { NoteItem } from './noteChannels.ts';
 
@@ -10,10 +11,7 @@ export const searchChannels = {
     2,
   ),
   /** Answers when all is done. */
-  semanticReindexAll:
-    request<() => { success: true; indexed: number } | { success: false; error: string }>(
-      'db-semantic-reindex-all',
-    ),
+  semanticReindexAll: request<() => { success: true; indexed: number } | Failure>('db-semantic-reindex-all'),
   onSemanticReindexProgress: event<{ done: number; total: number }>('semantic-reindex-progress'),
 };
 

@@ -1,4 +1,5 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { SyncedRecord } from './syncedRecord.ts';
 
 /** A dictation as it is kept. Times are UTC, as `2027-01-31 08:05:00`. */
@@ -44,7 +45,7 @@ export const transcriptionChannels = {
       id: number,
       text: string,
       rawText: string | null,
-    ) => { success: true; transcription: TranscriptionItem | null } | { success: false; error: string }
+    ) => { success: true; transcription: TranscriptionItem | null } | Failure
   >('update-transcription-text', 3),
   deleteTranscription: request<(id: number) => { success: boolean; id: number }>(
     'db-delete-transcription',

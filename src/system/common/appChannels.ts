@@ -1,11 +1,6 @@
 import type { UiLanguage } from '../../base/common/uiLanguage.ts';
 import { notice, type PageSide, request } from '../../bridge/channels.ts';
-
-export interface Failure {
-  success: false;
-  error: string;
-}
-export type Outcome = { success: true } | Failure;
+import type { Failure, Outcome } from '../../bridge/outcome.ts';
 
 type ActivationMode = 'tap' | 'push';
 

@@ -1,5 +1,5 @@
 import { type PageSide, request } from '../../bridge/channels.ts';
-import type { Outcome } from './appChannels.ts';
+import type { Outcome } from '../../bridge/outcome.ts';
 
 /** What the system lets the application do, and where people change that. */
 export const permissionChannels = {

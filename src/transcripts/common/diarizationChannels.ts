@@ -1,4 +1,5 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { TranscriptSegment } from './transcriptSegment.ts';
 
 export type DiarizationDownloadProgress =
@@ -19,11 +20,6 @@ export interface MeetingDiarization {
   segments: TranscriptSegment[];
   /** By the speakers' labels: what tells their voices apart. */
   speakerEmbeddings?: Record<string, number[]> | null;
-}
-
-interface Failure {
-  success: false;
-  error: string;
 }
 
 export const diarizationChannels = {

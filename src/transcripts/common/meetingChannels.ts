@@ -1,4 +1,5 @@
 import { event, notice, type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { SystemAudioMode, SystemAudioStrategy } from '../../meetings/common/systemAudioAccess.ts';
 
 export type AudioSource = 'mic' | 'system';
@@ -26,11 +27,6 @@ export interface MeetingSegmentEvent {
   type: 'final' | 'retract';
   /** In epoch milliseconds. */
   timestamp: number;
-}
-
-interface Failure {
-  success: false;
-  error: string;
 }
 
 export const meetingChannels = {

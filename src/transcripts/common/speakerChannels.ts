@@ -1,4 +1,5 @@
 import { type PageSide, request } from '../../bridge/channels.ts';
+import type { Failure } from '../../bridge/outcome.ts';
 import type { SpeakerMapping, SpeakerProfileInfo } from '../../storage/common/speakers.ts';
 
 export const speakerChannels = {
@@ -24,7 +25,7 @@ export const speakerChannels = {
       email: string | null,
     ) =>
       | { success: true; profile: Pick<SpeakerProfileInfo, 'id' | 'display_name' | 'email' | 'sample_count'> }
-      | { success: false; error: string }
+      | Failure
   >('attach-speaker-email', 2),
   /** By the speakers' labels: what tells their voices apart. */
   saveNoteSpeakerEmbeddings: request<

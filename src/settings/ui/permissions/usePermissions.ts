@@ -2,10 +2,10 @@ import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { logger } from '../../../base/ui/logger.ts';
 import { getPlatform } from '../../../base/ui/platform.ts';
+import type { Outcome } from '../../../bridge/outcome.ts';
 import type { AlertDialog } from '../../../kit/ui/useDialogs.ts';
 import { useLocalStorage } from '../../../kit/ui/useLocalStorage.ts';
 import type { PasteToolsResult } from '../../../output/common/outputChannels.ts';
-import type { Outcome } from '../../../system/common/appChannels.ts';
 import { areRequiredPermissionsMet, describeMicError } from './permissions.ts';
 import {
   reportAccessibility,
