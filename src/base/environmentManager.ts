@@ -81,6 +81,17 @@ export class EnvironmentManager {
     return { success: true, path: this.#file };
   }
 
+  /** Sets and clears variables, and keeps them for the next start when that changed anything. */
+  syncStartupEnv(setVars: Record<string, string>, clearVars: string[] = []): void {
+    const changed = Object.entries(setVars).filter(([name, value]) => this.#env[name] !== value);
+    const cleared = clearVars.filter((name) => this.#env[name]);
+    if (changed.length + cleared.length === 0) return;
+    for (const [name, value] of changed) this.#env[name] = value;
+    for (const name of cleared) delete this.#env[name];
+    debugLogger.debug('Synced startup env vars', { set: Object.keys(setVars), cleared });
+    this.#tryToWriteFile();
+  }
+
   getDictationKey(): string {
     return this.#get('DICTATION_KEY');
   }
@@ -115,7 +126,7 @@ export class EnvironmentManager {
   getStartMinimized(): boolean {
     return false;
   }
-  saveStartMinimized(_enabled?: boolean): Saved {
+  saveStartMinimized(): Saved {
     return this.#save('START_MINIMIZED', 'false');
   }
 

@@ -3,7 +3,6 @@ import type { Handlers } from '../bridge/channels.ts';
 import { outcomeOf } from '../bridge/outcome.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Sender } from '../shell/contract.ts';
-import { syncStartupEnv } from '../system/syncStartupEnv.ts';
 import { localModelChannels } from './common/localModelChannels.ts';
 import type { LocalReasoningService } from './localReasoningService.ts';
 import { ModelError } from './modelError.ts';
@@ -31,7 +30,6 @@ export const localModelRequests = (
   models: ModelManager,
   reasoning: LocalReasoningService,
   settings: EnvironmentManager,
-  env = process.env,
 ): Handlers<typeof localModelChannels, Sender> => ({
   modelGetAll: () => models.getModelsWithStatus(),
   modelCheck: (modelId) => models.isModelDownloaded(modelId),
@@ -56,7 +54,7 @@ export const localModelRequests = (
   },
   syncStartupPreferences() {
     void models.stopServer();
-    syncStartupEnv(settings, {}, FORGOTTEN, env);
+    settings.syncStartupEnv({}, FORGOTTEN);
   },
 
   async processLocalReasoning(text, modelId, _agentName, given) {

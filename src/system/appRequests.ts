@@ -11,7 +11,6 @@ import type { TrayManager } from '../windows/trayManager.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import type { BundleMigration } from './bundleMigration.ts';
 import type { appChannels, DebugState } from './common/appChannels.ts';
-import { syncStartupEnv } from './syncStartupEnv.ts';
 
 interface Collaborators {
   shell: Shell;
@@ -72,7 +71,7 @@ export const appRequests = ({
 
   notifyStartMinimizedChanged(enabled) {
     debugLogger.info('Start minimized changed', { enabled });
-    environmentManager.saveStartMinimized(enabled);
+    environmentManager.saveStartMinimized();
   },
 
   async getAutoStartEnabled() {
@@ -103,7 +102,7 @@ export const appRequests = ({
   },
   getDebugState: debugState,
   setDebugLogging(enabled) {
-    syncStartupEnv(environmentManager, { HALVORA_LOG_LEVEL: enabled ? 'debug' : 'info' }, [], env);
+    environmentManager.syncStartupEnv({ HALVORA_LOG_LEVEL: enabled ? 'debug' : 'info' });
     debugLogger.refreshLogLevel();
     return { success: true, ...debugState() };
   },

@@ -1,3 +1,4 @@
+import { clamp } from '../base/common/clamp.ts';
 import type { Display, Rectangle, Size } from '../shell/contract.ts';
 import {
   DICTATION_PILL_WINDOW,
@@ -11,13 +12,10 @@ const PREVIEW_GAP = 8;
 const CONTROL_PANEL_MARGIN = 48;
 const CONTROL_PANEL_MIN_SIZE: Size = { width: 320, height: 360 };
 
-/** The lower limit wins when the limits cross. */
-const limited = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
-
 /** Moves a rectangle into the area; one that is larger keeps to the area's left and top edges. */
 export const moveInto = (area: Rectangle, { x, y, width, height }: Rectangle): Rectangle => ({
-  x: limited(x, area.x, area.x + area.width - width),
-  y: limited(y, area.y, area.y + area.height - height),
+  x: clamp(x, area.x, area.x + area.width - width),
+  y: clamp(y, area.y, area.y + area.height - height),
   width,
   height,
 });
@@ -33,7 +31,7 @@ export function getMainWindowPosition(
   const x = Math.round(bounds.x + (bounds.width - width) / 2);
   const lowest = bounds.y + bounds.height - height;
   return {
-    x: limited(x, bounds.x, bounds.x + bounds.width - width),
+    x: clamp(x, bounds.x, bounds.x + bounds.width - width),
     y:
       placement === 'top'
         ? bounds.y + MAIN_WINDOW_BOTTOM_OFFSET
@@ -84,7 +82,7 @@ export function fitControlPanel(
     height: contentWidth === undefined ? CONTROL_PANEL_MIN_SIZE.height : 1,
   };
   const within = (value: number, least: number, available: number) =>
-    limited(value, least, Math.max(least, available - CONTROL_PANEL_MARGIN));
+    clamp(value, least, Math.max(least, available - CONTROL_PANEL_MARGIN));
   const height = within(wanted, minimum.height, workArea.height);
   const wantedWidth = Math.ceil(contentWidth ?? current.width);
   const width =

@@ -43,7 +43,6 @@ const open = (machine = 'linux-x64') =>
     ]),
     installer: new LlamaCppInstaller(folder),
     settings: new EnvironmentManager(folder, env),
-    env,
   });
 const installed = () => readdirSync(join(folder, 'bin')).sort();
 

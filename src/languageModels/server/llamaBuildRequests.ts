@@ -3,7 +3,6 @@ import type { EnvironmentManager } from '../../base/environmentManager.ts';
 import type { Handlers } from '../../bridge/channels.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
 import type { Sender } from '../../shell/contract.ts';
-import { syncStartupEnv } from '../../system/syncStartupEnv.ts';
 import { llamaBuildChannels } from '../common/llamaBuildChannels.ts';
 import type { ModelManager } from '../modelManager.ts';
 import type { LlamaCppInstaller } from './llamaCppInstaller.ts';
@@ -17,7 +16,6 @@ interface Collaborators {
   vulkan: LlamaVulkanManager;
   installer: LlamaCppInstaller;
   settings: EnvironmentManager;
-  env?: NodeJS.ProcessEnv;
 }
 
 /** What pages ask about the builds of the server that don't ship with the application. */
@@ -27,7 +25,6 @@ export function llamaBuildRequests({
   vulkan,
   installer,
   settings,
-  env = process.env,
 }: Collaborators): Handlers<typeof llamaBuildChannels, Sender> {
   /** Windows keeps the files of a running program. */
   const releaseFiles = async () => {
@@ -46,7 +43,7 @@ export function llamaBuildRequests({
           sendEvent(sender.window, llamaBuildChannels.onLlamaVulkanDownloadProgress, progress);
         });
         if (outcome.success) {
-          syncStartupEnv(settings, { LLAMA_VULKAN_ENABLED: 'true' }, ['LLAMA_GPU_BACKEND'], env);
+          settings.syncStartupEnv({ LLAMA_VULKAN_ENABLED: 'true' }, ['LLAMA_GPU_BACKEND']);
           server.cachedServerBinaryPaths = undefined;
           await models.stopServer(); // the next question starts the new build
         }
@@ -64,7 +61,7 @@ export function llamaBuildRequests({
       try {
         await releaseFiles();
         const outcome = await vulkan.deleteBinary();
-        syncStartupEnv(settings, {}, ['LLAMA_VULKAN_ENABLED', 'LLAMA_GPU_BACKEND'], env);
+        settings.syncStartupEnv({}, ['LLAMA_VULKAN_ENABLED', 'LLAMA_GPU_BACKEND']);
         server.cachedServerBinaryPaths = undefined;
         return outcome;
       } catch (error) {

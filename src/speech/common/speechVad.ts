@@ -1,3 +1,4 @@
+import { clamp } from '../../base/common/clamp.ts';
 import speechVad from './speechVad.json' with { type: 'json' };
 
 /** How a voice-activity detector cuts speech into segments. */
@@ -12,7 +13,7 @@ export function clampVadField(field: SpeechVadField, value: unknown): number {
   const number = value === undefined || value === null || value === '' ? Number.NaN : Number(value);
   if (!Number.isFinite(number)) return DEFAULT_SPEECH_VAD_CONFIG[field];
   const { min, max, round } = VAD_LIMITS[field];
-  const clamped = Math.min(max, Math.max(min, number));
+  const clamped = clamp(number, min, max);
   return round ? Math.round(clamped) : clamped;
 }
 
