@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -7,6 +9,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { makeTinyModel } from '../../../test/tinyModel.ts';
 import { appFolder } from '../../base/folders.ts';
 import { isProcessAlive } from '../../base/processUtils.ts';
+import { SidecarPidFile } from '../../base/sidecarPidFile.ts';
+import { reapStaleSidecars } from '../../base/sidecarReaper.ts';
 import { environmentFor } from './llamaProcess.ts';
 import { findServerPrograms, type Machine, thisMachine } from './llamaPrograms.ts';
 import { LlamaServerManager } from './llamaServerManager.ts';
@@ -185,6 +189,25 @@ describe('a start that fails says why, and the next one works', () => {
     await expect(start).rejects.toThrow('llama-server failed to start within 60000ms');
     expect(isProcessAlive(server)).toBe(false);
   });
+});
+
+const APPLICATION = `
+  import { LlamaServerManager } from '${import.meta.dirname}/llamaServerManager.ts';
+  const [, , folder, model, program, port] = process.argv;
+  const machine = { platform: 'linux', env: process.env, findProgram: () => program, ports: [+port, +port + 20] };
+  await new LlamaServerManager(folder, machine).start(model);
+  process.kill(process.pid, 'SIGKILL');
+`;
+
+test('a server whose application was killed ends with the next start of the application', async () => {
+  writeFileSync(join(folder, 'application.mjs'), APPLICATION);
+  const args = [join(folder, 'application.mjs'), folder, model, programs.cpu, `${port}`];
+  const [, signal] = await once(spawn(process.execPath, args, { stdio: 'ignore' }), 'exit');
+  expect(signal).toBe('SIGKILL');
+  const server = pid();
+  expect(isProcessAlive(server)).toBe(true);
+  reapStaleSidecars(new SidecarPidFile(folder));
+  await vi.waitUntil(() => !isProcessAlive(server), 10_000);
 });
 
 describe('a build for graphics cards', () => {
