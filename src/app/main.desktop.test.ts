@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
@@ -64,6 +64,8 @@ test('of two starts one stays, shows its window when started again, and quits cl
   running.kill('SIGTERM');
   expect(await exitCode(running)).toBe(0);
   await expect.poll(() => alive(children)).toEqual([]);
+  const left = readdirSync(join(desktop.home, '.config/Vorlen-development'));
+  expect(left.filter((name) => name.endsWith('.instance'))).toEqual([]);
 });
 
 test('what a killed application leaves behind ends, and the next start works', async () => {

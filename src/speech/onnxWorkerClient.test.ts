@@ -258,7 +258,8 @@ describe('with a real worker', () => {
     const early = expect(client.request('ping', {})).rejects.toThrow('worker shutting down');
     await client.stop();
     await early;
-    const pids = info.mock.calls.map(([, context]) => (context as { pid: number }).pid);
+    const spawned = info.mock.calls.filter(([message]) => message === 'onnx worker spawned');
+    const pids = spawned.map(([, context]) => (context as { pid: number }).pid);
     expect(pids).toHaveLength(1);
     for (const pid of pids) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
   });

@@ -245,15 +245,13 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
 
   /** The code is null when a signal ended the worker, as a native fault does. */
   #onExit(code: number | null): void {
-    debugLogger.warn('onnx worker exited', {
-      code,
-      pending: this.#pending.size,
-      shuttingDown: this.#shuttingDown,
-    });
+    const shuttingDown = this.#shuttingDown;
+    const details = { code, pending: this.#pending.size, shuttingDown };
+    debugLogger[shuttingDown ? 'info' : 'warn']('onnx worker exited', details);
     this.#child = null;
     const crash = new WorkerCrashedError();
     for (const id of this.#pending.keys()) this.#take(id)?.reject(crash);
-    if (code !== 0 && !this.#shuttingDown) this.#afterCrash();
+    if (code !== 0 && !shuttingDown) this.#afterCrash();
   }
 
   #afterCrash(): void {

@@ -46,9 +46,12 @@ async function lockFolder(folder: string, onSecondStart: () => boolean): Promise
   const server = createServer((connection) => {
     connection.on('error', () => {}).end(onSecondStart() ? 'shown' : 'ending');
   });
-  const socket = `${shortFolder}/${process.pid}.instance`;
-  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(socket, resolve));
+  const name = `${process.pid}.instance`;
+  await new Promise<void>((resolve, reject) =>
+    server.once('error', reject).listen(`${shortFolder}/${name}`, resolve),
+  );
   server.unref();
+  process.once('exit', () => rmSync(join(folder, name), { force: true }));
   return true;
 }
 
