@@ -54,7 +54,6 @@ export interface AppEvents {
   'all-windows-closed': [];
   /** Somebody asked to quit. Who cancels the request ends the application with `exit`, once all is in order. */
   'quit-requested': [request: Cancellable];
-  'dark-changed': [dark: boolean];
   /** Its windows can't be shown any more, and the application ends as soon as all have heard why. */
   'desktop-lost': [lastWords: string];
   /** The icon in the macOS dock was clicked. */
@@ -80,8 +79,6 @@ export interface ShellApp extends EventEmitter<AppEvents> {
   /** Connects to the desktop. Before it only the members of `app` may be used. */
   start(): Promise<void>;
   readonly isReady: boolean;
-  /** Fulfilled once `start` has succeeded. */
-  readonly ready: Promise<void>;
   /** Asks all `quit-requested` listeners, then closes everything and ends with code 0. */
   quit(): void;
   /** Ends the process now, without asking anyone. */
@@ -146,7 +143,6 @@ export interface WindowOptions extends Size {
   backgroundColor?: string;
   topLevel?: TopLevel;
   resizable?: boolean;
-  minimizable?: boolean;
   maximizable?: boolean;
   /** Linux lets any window fill the screen. */
   fullScreenable?: boolean;
@@ -299,7 +295,6 @@ export interface Display {
   bounds: Rectangle;
   /** The bounds less panels and docks. */
   workArea: Rectangle;
-  scaleFactor: number;
 }
 
 export interface ShellScreen {
@@ -346,7 +341,7 @@ export type MenuItem =
   | { kind: 'separator' }
   | { kind: 'standard'; item: StandardItem; label?: string }
   | { kind: 'submenu'; label: string; items: MenuItem[] }
-  | { kind: 'action'; label: string; accelerator?: string; enabled?: boolean; run: () => void };
+  | { kind: 'action'; label: string; accelerator?: string; run: () => void };
 
 export interface ShellMenus {
   /** The menu bar of macOS. Elsewhere each window has its own, and this changes nothing. */
@@ -361,7 +356,6 @@ export interface TrayOptions {
 }
 
 export interface ShellTray extends EventEmitter<{ clicked: []; 'visibility-changed': [visible: boolean] }> {
-  setIcon(icon: string): void;
   setTooltip(tooltip: string): void;
   setMenu(items: MenuItem[]): void;
   /** A tray icon that no panel shows is no tray. */
@@ -412,7 +406,6 @@ export interface ShellDialogs {
 export interface NotificationOptions {
   title: string;
   body?: string;
-  icon?: string;
   onClick?: () => void;
 }
 
@@ -482,5 +475,4 @@ export interface ShellSecrets {
   /** Undefined when the keyring has no such entry; fails when it can't be asked. */
   readSecret(name: string): Promise<string | undefined>;
   writeSecret(name: string, value: string): Promise<void>;
-  deleteSecret(name: string): Promise<void>;
 }

@@ -152,16 +152,11 @@ export function contractCases(open: () => Promise<ContractStage>): void {
     expect(shell.screen.displays()).toContainEqual(display);
   });
 
-  test('a fixed theme holds whatever the desktop prefers, and its change is told', async () => {
-    const heard: boolean[] = [];
-    shell.app.on('dark-changed', (dark) => heard.push(dark));
+  test('a fixed theme holds whatever the desktop prefers', async () => {
     shell.app.setTheme('dark');
     await expect.poll(() => shell.app.prefersDark).toBe(true);
-    shell.app.setTheme('dark');
     shell.app.setTheme('light');
     await expect.poll(() => shell.app.prefersDark).toBe(false);
-    expect(heard).toEqual([true, false]);
-    shell.app.removeAllListeners('dark-changed');
   });
 
   test('a request to quit can be refused', () => {

@@ -4,7 +4,7 @@ import { displayNearest } from './displayNearest.ts';
 
 const display = (id: number, x: number, y: number, width: number, height: number): Display => {
   const bounds = { x, y, width, height };
-  return { id, bounds, workArea: bounds, scaleFactor: 1 };
+  return { id, bounds, workArea: bounds };
 };
 
 test.each([

@@ -118,7 +118,7 @@ export function createFakeShell(options: FakeOptions = {}) {
 export function choose(items: MenuItem[], label: string): void {
   const entry = actions(items).find((item) => item.label === label);
   if (!entry) throw new Error(`The menu has no entry "${label}"`);
-  if (entry.enabled ?? true) entry.run();
+  entry.run();
 }
 
 const actions = (items: MenuItem[]): Extract<MenuItem, { kind: 'action' }>[] =>
@@ -146,8 +146,6 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   exitCode: number | undefined;
   closeAll = () => {};
   readonly #options: FakeOptions;
-  readonly #started = Promise.withResolvers<void>();
-  readonly ready = this.#started.promise;
   #userData: string | undefined;
   #atLogin = false;
 
@@ -170,7 +168,6 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   }
   async start() {
     this.isReady = true;
-    this.#started.resolve();
   }
   quit() {
     if (!allowed((request) => this.emit('quit-requested', request))) return;
@@ -184,10 +181,7 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
     this.exitCode = 0;
   }
   setTheme(theme: 'system' | 'light' | 'dark') {
-    const dark = theme === 'dark';
-    if (dark === this.prefersDark) return;
-    this.prefersDark = dark;
-    queueMicrotask(() => this.emit('dark-changed', dark));
+    this.prefersDark = theme === 'dark';
   }
   async opensAtLogin() {
     return this.#atLogin;
@@ -209,7 +203,7 @@ class FakeScreen {
 
   constructor(displays: Display[] = []) {
     const bounds = { x: 0, y: 0, width: 1920, height: 1080 };
-    this.plugged = displays.length > 0 ? displays : [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }];
+    this.plugged = displays.length > 0 ? displays : [{ id: 1, bounds, workArea: bounds }];
   }
   pointer = () => this.pointerAt;
   displays = () => this.plugged;

@@ -25,9 +25,6 @@ export class FakeTray
       this.#isVisible = visible;
     });
   }
-  setIcon(icon: string) {
-    this.icon = icon;
-  }
   setTooltip(tooltip: string) {
     this.tooltip = tooltip;
   }
@@ -161,10 +158,6 @@ export class FakeSecrets {
   async writeSecret(name: string, value: string) {
     this.#need();
     this.entries.set(name, value);
-  }
-  async deleteSecret(name: string) {
-    this.#need();
-    this.entries.delete(name);
   }
   #need() {
     if (!this.#hasKeyring) throw new Error('This desktop has no keyring');

@@ -107,9 +107,6 @@ export function serviceCases(open: (desktop: { hasKeyring: boolean }) => Promise
       expect(await secrets.readSecret('token')).toBeUndefined();
       await secrets.writeSecret('token', 'geheimnis');
       expect(await secrets.readSecret('token')).toBe('geheimnis');
-      await secrets.deleteSecret('token');
-      await secrets.deleteSecret('token');
-      expect(await secrets.readSecret('token')).toBeUndefined();
 
       expect(await secrets.canEncrypt()).toBe(true);
       const hidden = await secrets.encrypt('geheimnis');

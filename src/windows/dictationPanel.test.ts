@@ -5,7 +5,7 @@ import { WindowManager } from './windowManager.ts';
 
 const display = (id: number, x: number): Display => {
   const bounds = { x, y: 0, width: 1600, height: 900 };
-  return { id, bounds, workArea: bounds, scaleFactor: 1 };
+  return { id, bounds, workArea: bounds };
 };
 
 async function openPanel(platform: NodeJS.Platform = 'linux') {

@@ -23,8 +23,6 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
   readonly startsHidden = process.argv.includes(HIDDEN);
   readonly #host: HostConnection;
   readonly #keeper: HostKeeper;
-  readonly #started = Promise.withResolvers<void>();
-  readonly ready = this.#started.promise;
   #isReady = false;
   #isQuitting = false;
   #userData: string | undefined;
@@ -62,7 +60,6 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
     });
     host.on('app.dark', ({ dark }) => {
       this.#prefersDark = dark;
-      this.emit('dark-changed', dark);
     });
   }
 
@@ -112,7 +109,6 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
       throw new Error("The desktop can't be reached", { cause });
     });
     this.#isReady = true;
-    this.#started.resolve();
   }
 
   quit(): void {

@@ -33,7 +33,6 @@ interface WindowState {
   background: string;
   isToolbar: boolean;
   resizable: boolean;
-  minimizable: boolean;
   maximizable: boolean;
   minimumSize: Size;
   bounds: Rectangle & { order: number };
@@ -77,7 +76,6 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
       background: cssColor(options.backgroundColor ?? (options.transparent ? '#00000000' : '#ffffff')),
       isToolbar: options.kind === 'toolbar',
       resizable: options.resizable ?? true,
-      minimizable: options.minimizable ?? true,
       maximizable: options.maximizable ?? true,
       minimumSize: { width: options.minWidth ?? 1, height: options.minHeight ?? 1 },
       bounds: { x: options.x ?? centered.x, y: options.y ?? centered.y, width, height, order: 0 },

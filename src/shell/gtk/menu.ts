@@ -65,9 +65,9 @@ export class HostMenu {
           return { label, enabled, accelerators: forHost(known.accelerators), standard: item.item };
         }
         default: {
-          const { label, enabled, accelerator = '' } = item;
+          const { label, accelerator = '' } = item;
           const action = this.#actions.push(item.run) - 1;
-          return { label, enabled, accelerators: forHost([accelerator]), action };
+          return { label, accelerators: forHost([accelerator]), action };
         }
       }
     });

@@ -6,10 +6,10 @@ export function createNotifications(host: HostConnection): Shell['notify'] {
   host.on('notifications.clicked', ({ notification }) => shown.get(notification)?.());
   host.on('notifications.closed', ({ notification }) => shown.delete(notification));
 
-  return async ({ title, body, icon, onClick }: NotificationOptions) => {
+  return async ({ title, body, onClick }: NotificationOptions) => {
     const clickable = onClick !== undefined;
     const notification = await host
-      .call<number | undefined>('notifications.show', { title, body, icon, clickable })
+      .call<number | undefined>('notifications.show', { title, body, clickable })
       .catch(() => undefined); // the host ended, and with it what it was told
     if (notification === undefined) return false;
     shown.set(notification, onClick);

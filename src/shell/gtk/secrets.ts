@@ -37,6 +37,5 @@ export function createSecrets(host: HostConnection): ShellSecrets {
     decrypt: async (bytes) => unseal(bytes, await getKey()),
     readSecret,
     writeSecret,
-    deleteSecret: async (name) => void (await host.call('secrets.delete', { name })),
   };
 }

@@ -155,7 +155,6 @@ describe('on a Linux desktop', () => {
       label: 'File',
       items: [
         { kind: 'action', label: 'Settings…', accelerator: 'Ctrl+,', run: () => seen.push('settings') },
-        { kind: 'action', label: 'Off', accelerator: 'Ctrl+J', enabled: false, run: () => seen.push('off') },
         { kind: 'action', label: "The page's", accelerator: 'Ctrl+K', run: () => seen.push('stolen') },
         { kind: 'separator' },
         ...file.map((item): MenuItem => ({ kind: 'standard', item })),
@@ -176,7 +175,7 @@ describe('on a Linux desktop', () => {
     await expect.poll(() => window.isFocused()).toBe(true);
     await window.page.run('document.querySelector("textarea").focus()');
 
-    for (const key of ['ctrl+k', 'ctrl+j', 'ctrl+comma', 'ctrl+w']) await desktop.keys.tap(key);
+    for (const key of ['ctrl+k', 'ctrl+comma', 'ctrl+w']) await desktop.keys.tap(key);
     await expectSeen(seen, 'settings', 'closing');
     for (const key of ['ctrl+a', 'ctrl+x']) await desktop.keys.tap(key);
     await expect.poll(() => shell.clipboard.readText()).toBe('text');

@@ -30,7 +30,7 @@ class GtkTray
 {
   readonly #host: HostConnection;
   readonly #forget: () => void;
-  #icon: string;
+  readonly #icon: string;
   #tooltip: string;
   #isVisible = false;
   menu: HostMenu;
@@ -55,10 +55,6 @@ class GtkTray
     this.emit('visibility-changed', visible);
   }
 
-  setIcon(icon: string): void {
-    this.#icon = icon;
-    this.#host.tell('tray.change', { icon });
-  }
   setTooltip(tooltip: string): void {
     this.#tooltip = tooltip;
     this.#host.tell('tray.change', { tooltip });

@@ -100,7 +100,6 @@ def _look_at_displays():
             'id': index + 1,
             'bounds': _rectangle(monitor.get_geometry()),
             'workArea': _rectangle(monitor.get_workarea()),
-            'scaleFactor': monitor.get_scale_factor(),
             'isPrimary': monitor.is_primary(),
         }
         for index, monitor in enumerate(monitors)

@@ -58,8 +58,3 @@ def read(name):
 @keyring_command('secrets.write')
 def write(name, value):
     Secret.password_store_sync(SCHEMA, _entry(name), Secret.COLLECTION_DEFAULT, f'Vorlen: {name}', value)
-
-
-@keyring_command('secrets.delete')
-def delete(name):
-    Secret.password_clear_sync(SCHEMA, _entry(name))

@@ -155,7 +155,6 @@ def _fill(parent, entries):
             item.property_set('type', 'separator')
         else:
             item.property_set('label', entry['label'].replace('_', '__'))
-            item.property_set_bool('enabled', entry.get('enabled', True))
         if 'entries' in entry:
             item.property_set('children-display', 'submenu')
             _fill(item, entry['entries'])

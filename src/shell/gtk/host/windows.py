@@ -261,7 +261,6 @@ CHANGES = {
     'bounds': Window.set_bounds,
     'minimumSize': Window.set_minimum,
     'resizable': Window.set_user_resizable,
-    'minimizable': lambda window, may: may or window.refuse(Gdk.WMFunction.MINIMIZE),
     'maximizable': lambda window, may: may or window.refuse(Gdk.WMFunction.MAXIMIZE),
     'isToolbar': Window.set_toolbar,
     'focusable': Gtk.Window.set_accept_focus,
