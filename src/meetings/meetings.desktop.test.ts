@@ -68,9 +68,14 @@ async function middleOf(window: ShellWindow, selector: string): Promise<[x: numb
   return [Math.round(bounds.x + x + width / 2), Math.round(bounds.y + y + height / 2)];
 }
 
-async function clickOn(window: ShellWindow, selector: string) {
-  await stage.desktop.mouse.move(...(await middleOf(window, selector)));
-  await stage.desktop.mouse.click();
+/** No person clicks as soon after the pointer has arrived as a test: the window may not take the mouse yet. */
+async function close(window: ShellWindow, selector: string) {
+  const button = await middleOf(window, selector);
+  const click = async () => {
+    await stage.desktop.mouse.move(...button);
+    await stage.desktop.mouse.click();
+  };
+  await expect.poll(() => visible() && click().then(visible), { interval: 500 }).toBeUndefined();
 }
 
 test('when another program records, a card comes that takes the mouse but never the keyboard', async () => {
@@ -93,8 +98,7 @@ test('when another program records, a card comes that takes the mouse but never 
   expect(await editor.getsClick(x + 44, y + height - 3)).toBe(true);
   await desktop.mouse.move(...(await middleOf(card, 'h1')));
   await expect.poll(isHovered).toBe(true);
-  await clickOn(card, '.meeting-card-dismiss');
-  await expect.poll(visible).toBeUndefined();
+  await close(card, '.meeting-card-dismiss');
   await desktop.keys.type('?');
   await expect.poll(editor.text).toBe('hello!?');
 });
@@ -117,8 +121,7 @@ test('the preview grows upwards from its place, and takes only the clicks on its
   expect(await edges()).toEqual([expect.any(Number), bottom]);
   expect(window.getBounds()).toEqual(bounds);
 
-  await clickOn(window, '.preview-close');
-  await expect.poll(visible).toBeUndefined();
+  await close(window, '.preview-close');
   await stage.desktop.keys.type('?');
   await expect.poll(editor.text).toBe('hello!?');
 });

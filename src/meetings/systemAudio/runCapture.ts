@@ -16,7 +16,6 @@ interface CaptureOptions {
   name: string;
   startLimitMs: number;
   env?: NodeJS.ProcessEnv;
-  /** Gets signed 16-bit mono samples at 24 kHz, in pieces of any length: one may end in the middle of a sample. */
   onChunk(samples: Uint8Array): void;
   onStatus(status: CaptureStatus): void;
   /** Hears what goes wrong after the start; the capture may go on. */
