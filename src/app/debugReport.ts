@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { TranscriptionItem } from '../storage/common/transcriptionChannels.ts';
 
-export const MAX_LOG_COPY_BYTES_PER_FILE = 102_400;
+const MAX_LOG_COPY_BYTES_PER_FILE = 102_400;
 export const DEBUG_TRANSCRIPTION_LIMIT = 10;
 const DEBUG_TRANSCRIPTION_PREVIEW_CHARS = 300;
 
-export type LogSection = { path: string } & (
+type LogSection = { path: string } & (
   | { error: string }
   | { size: number; truncated: boolean; content: string }
 );

@@ -1,5 +1,5 @@
-export const CHANNELS = ['development', 'staging', 'production'] as const;
-export type ReleaseChannel = (typeof CHANNELS)[number];
+const CHANNELS = ['development', 'staging', 'production'] as const;
+type ReleaseChannel = (typeof CHANNELS)[number];
 
 /** Which of the installations beside each other this is. What is started from its source folder is development. */
 export function resolveReleaseChannel(env: NodeJS.ProcessEnv, isPackaged: boolean): ReleaseChannel {

@@ -8,7 +8,7 @@ import {
 } from './logDiagnostics.ts';
 import { plainText, toLogText } from './logText.ts';
 
-export const LOG_LEVELS = { trace: 10, debug: 20, info: 30, warn: 40, error: 50, fatal: 60 } as const;
+const LOG_LEVELS = { trace: 10, debug: 20, info: 30, warn: 40, error: 50, fatal: 60 } as const;
 export type LogLevel = keyof typeof LOG_LEVELS;
 
 /** What the log must know of the application. */
@@ -19,7 +19,7 @@ interface LoggedApp {
 }
 
 /** What a page sends; nothing in it can be taken for granted. */
-export interface LogEntry {
+interface LogEntry {
   level?: unknown;
   message?: unknown;
   meta?: unknown;

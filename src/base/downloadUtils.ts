@@ -5,15 +5,15 @@ import { debugLogger } from './debugLogger.ts';
 import { httpGet } from './httpGet.ts';
 import { webFetch } from './webClient.ts';
 
-export const USER_AGENT = 'Vorlen/1.0';
-export const PROGRESS_THROTTLE_MS = 100;
-export const DEFAULT_MAX_RETRIES = 3;
-export const MAX_BACKOFF_MS = 30_000;
+const USER_AGENT = 'Vorlen/1.0';
+const PROGRESS_THROTTLE_MS = 100;
+const DEFAULT_MAX_RETRIES = 3;
+const MAX_BACKOFF_MS = 30_000;
 export const STALL_TIMEOUT_MS = 30_000;
-export const STALE_TMP_AGE_MS = 24 * 60 * 60 * 1000;
+const STALE_TMP_AGE_MS = 24 * 60 * 60 * 1000;
 
 /** After these the line may be better next time. No HTTP status is among them. */
-export const RETRYABLE_CODES = new Set([
+const RETRYABLE_CODES = new Set([
   'ECONNRESET',
   'ETIMEDOUT',
   'EPIPE',
@@ -26,7 +26,7 @@ export const RETRYABLE_CODES = new Set([
   'ERR_DOWNLOAD_INCOMPLETE',
 ]);
 
-export const TLS_ERROR_CODES = new Set([
+const TLS_ERROR_CODES = new Set([
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
   'DEPTH_ZERO_SELF_SIGNED_CERT',
   'SELF_SIGNED_CERT_IN_CHAIN',

@@ -8,7 +8,7 @@ import { normalizeUiLanguage } from './i18nMain.ts';
 import type { SecretSettings } from './secretSettings.ts';
 
 /** What the settings file holds, in its order. */
-export const PERSISTED_KEYS = [
+const PERSISTED_KEYS = [
   'CLEANUP_PROVIDER',
   'LOCAL_CLEANUP_MODEL',
   'DICTATION_AGENT_PROVIDER',
@@ -33,7 +33,7 @@ export const PERSISTED_KEYS = [
   'VERTEX_LOCATION',
   'HALVORA_LOG_LEVEL',
 ] as const;
-export type PersistedKey = (typeof PERSISTED_KEYS)[number];
+type PersistedKey = (typeof PERSISTED_KEYS)[number];
 
 /** Those of them that are encrypted, in files of their own. There are none so far. */
 export const SECRET_KEYS: readonly PersistedKey[] = [];

@@ -19,7 +19,7 @@ const TEXTS = new Map<string, ParseKeys>([
   ['AbortError', `${KEYS}.timeout`],
 ]);
 
-export type NetworkErrorClass =
+type NetworkErrorClass =
   { isNetworkError: false } | { isNetworkError: true; code: string; messageKey: ParseKeys };
 
 type Failure = { code?: unknown; name?: unknown; cause?: { code?: unknown } } | null | undefined;

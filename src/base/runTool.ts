@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { gracefulStopProcess, killProcess } from './processUtils.ts';
 
-export interface ToolOptions {
+interface ToolOptions {
   limitMs: number;
   /** What outlives its limit is asked to end before it is made to: it may have work to clean up. */
   isGentle?: boolean;

@@ -22,7 +22,7 @@ export interface RequestRow<F extends AnyFunction = AnyFunction> {
   parameters: number;
   type?: F;
 }
-export interface NoticeRow<F extends AnyFunction = AnyFunction> {
+interface NoticeRow<F extends AnyFunction = AnyFunction> {
   kind: 'notice';
   channel: string;
   parameters: number;

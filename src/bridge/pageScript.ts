@@ -5,7 +5,7 @@ import type { Table } from './channels.ts';
  * Builds the page's `bridge`, its only road out. It runs in the page, sent there as text: nothing from
  * outside this function exists for it.
  */
-export function installBridge(port: PagePort, rows: Table, platform: string): void {
+function installBridge(port: PagePort, rows: Table, platform: string): void {
   const members: Record<string, unknown> = { getPlatform: () => platform };
   for (const [name, row] of Object.entries(rows)) {
     if (row.kind === 'event') {

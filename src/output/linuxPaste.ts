@@ -11,7 +11,7 @@ const TOOL_LIMIT_MS = 2000;
 /** An X11 application needs a moment to see the new clipboard owner. */
 const TOOL_DELAY_MS = 50;
 
-export type LinuxPasteMethod =
+type LinuxPasteMethod =
   'portal' | 'uinput' | 'xtest' | 'xtest-xwayland' | 'wtype' | 'xdotool' | 'ydotool' | 'xdotool-type';
 
 type Tool = 'wtype' | 'xdotool' | 'ydotool';
@@ -54,7 +54,7 @@ export function chooseKeystroke(target: PasteTarget, session: LinuxSessionInfo):
   return target.inTerminal ? CTRL_SHIFT_V : CTRL_V;
 }
 
-export class PasteSimulationError extends Error {
+class PasteSimulationError extends Error {
   readonly code = 'PASTE_SIMULATION_FAILED';
   readonly failedAttempts: FailedAttempt[];
 
@@ -70,7 +70,7 @@ interface FailedAttempt {
   error: string;
 }
 
-export interface LinuxPaste {
+interface LinuxPaste {
   text: string;
   keystroke: Keystroke;
   session: LinuxSessionInfo;

@@ -66,10 +66,10 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   #reloading: Promise<unknown> | null = null;
   #nextRequestId = 1;
   #crashCount = 0;
-  #pulse: NodeJS.Timeout | null = null;
+  #pulse: NodeJS.Timeout | undefined;
   #silentSeconds = 0;
   #silenceLimit = SILENCE_LIMIT_S;
-  #respawnTimer: NodeJS.Timeout | null = null;
+  #respawnTimer: NodeJS.Timeout | undefined;
   #gaveUp = false;
   #shuttingDown = false;
 
@@ -208,8 +208,8 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   #takePulse(): void {
     const waiting = [...this.#pending.values()];
     if (waiting.length === 0) {
-      clearInterval(this.#pulse ?? undefined);
-      this.#pulse = null;
+      clearInterval(this.#pulse);
+      this.#pulse = undefined;
       this.#silentSeconds = 0;
     } else if (waiting.some(({ method }) => isLoad(method))) {
       // That may take minutes, and has a limit of its own.
@@ -267,7 +267,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
     const delayMs = RESPAWN_BACKOFF_MS[crashCount - 1];
     debugLogger.info('onnx worker respawn scheduled', { delayMs, crashCount });
     this.#respawnTimer = setTimeout(() => {
-      this.#respawnTimer = null;
+      this.#respawnTimer = undefined;
       this.#start().catch((error: Error) => {
         debugLogger.error('onnx worker respawn failed', { error: error.message });
         this.#abandonAll(error);
@@ -276,8 +276,8 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
   }
 
   #cancelRespawn(): void {
-    clearTimeout(this.#respawnTimer ?? undefined);
-    this.#respawnTimer = null;
+    clearTimeout(this.#respawnTimer);
+    this.#respawnTimer = undefined;
   }
 
   #abandonAll(reason: Error): void {

@@ -10,7 +10,7 @@ import {
 import type { Transcription } from './common/speechChannels.ts';
 import type { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
 
-export interface TranscriptionOptions {
+interface TranscriptionOptions {
   /** Names the built-in engine or a remote endpoint. */
   baseUrl?: string;
   model?: string;

@@ -14,7 +14,7 @@ interface QueueOptions<Entry> {
   onFailure(details: { error: string; count: number }): void;
 }
 
-export interface Flushed {
+interface Flushed {
   sent: number;
   error?: string;
 }

@@ -1,6 +1,6 @@
 import { isSecureEndpoint } from '../base/common/hostPolicy.ts';
 
-export type DisabledReason = 'env-disabled' | 'missing-api-key' | 'missing-host';
+type DisabledReason = 'env-disabled' | 'missing-api-key' | 'missing-host';
 
 export type TelemetryConfig =
   | { enabled: false; disabledReason: DisabledReason }

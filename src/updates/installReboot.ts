@@ -3,9 +3,9 @@ import { uptime } from 'node:os';
 import { dirname, join } from 'node:path';
 
 /** Windows' installer leaves it beside the program when Windows must be restarted before that may run. */
-export const WINDOWS_INSTALL_REBOOT_MARKER = '.vorlen-install-reboot-required';
+const WINDOWS_INSTALL_REBOOT_MARKER = '.vorlen-install-reboot-required';
 
-export interface InstallRebootState {
+interface InstallRebootState {
   required: boolean;
   markerPath: string;
   reason?: 'marker-unreadable' | 'installed-this-boot' | 'restarted';

@@ -11,12 +11,12 @@ export interface DictationOwner {
   onCancelled(): void;
 }
 
-export interface RecorderState {
+interface RecorderState {
   isRecording: boolean;
   isProcessing: boolean;
 }
 
-export interface RecorderCallbacks extends CaptureCallbacks {
+interface RecorderCallbacks extends CaptureCallbacks {
   onStateChange(state: RecorderState): void;
   /** The microphone could not be opened. */
   onError(error: RecordingError): void;

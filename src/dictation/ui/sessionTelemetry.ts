@@ -52,7 +52,7 @@ export function describeText({ text, rawText }: TextResult) {
 }
 
 /** Why a dictation ended without a text to insert. */
-export interface MissingText {
+interface MissingText {
   outcome: 'too_short' | 'silence' | 'no_audio' | 'no_text' | 'transcription_failed';
   status: 'skipped' | 'empty' | 'failed';
   reason?: string;
@@ -87,7 +87,7 @@ export function explainMissingText(result: DictationResult, t: TFunction): Missi
   }
 }
 
-export type OutputStatus = 'inserted_verified' | 'inserted_unverified' | 'clipboard_fallback' | 'failed';
+type OutputStatus = 'inserted_verified' | 'inserted_unverified' | 'clipboard_fallback' | 'failed';
 
 /** Without an outcome the request itself failed. */
 export function getOutputStatus(outcome: PasteOutcome | undefined): OutputStatus {

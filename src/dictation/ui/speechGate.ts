@@ -16,7 +16,7 @@ export interface SpeechGateState {
   maxConsecutiveSpeechWindows: number;
 }
 
-export type SpeechGateReason = 'unavailable' | 'silence' | 'insufficient_speech' | 'speech_detected';
+type SpeechGateReason = 'unavailable' | 'silence' | 'insufficient_speech' | 'speech_detected';
 
 export const createLocalSpeechGateState = (): SpeechGateState => ({
   peakRms: 0,

@@ -1,6 +1,6 @@
 import { event, eventFirst, notice, type PageSide, request, signal } from '../../bridge/channels.ts';
 
-export interface HotkeySuccess {
+interface HotkeySuccess {
   success: true;
   hotkey: string;
 }
@@ -37,7 +37,7 @@ export interface ListeningModeResult {
   error?: string;
 }
 
-export interface HotkeyModeInfo {
+interface HotkeyModeInfo {
   isUsingGnome: boolean;
   isUsingHyprland: boolean;
   isUsingKDE: boolean;

@@ -61,7 +61,7 @@ const speechVad = (field: SpeechVadField, formerKey: string): Setting<number> =>
   formerKey,
 });
 
-export function readAccounts(stored: string | null): GoogleCalendarAccount[] {
+function readAccounts(stored: string | null): GoogleCalendarAccount[] {
   try {
     const accounts: unknown = JSON.parse(stored ?? '');
     return Array.isArray(accounts) ? accounts : [];

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { type Action, toast as library } from 'sonner';
 import { isControlPanel } from '../../windows/ui/windowKind.ts';
 
-export interface ToastOptions {
+interface ToastOptions {
   title?: string;
   description?: string;
   action?: Action | ReactNode;

@@ -16,7 +16,7 @@ import type { Frames } from './frames.ts';
  * and find the relay's world behind the failure.
  */
 export type FromPage = [kind: 'request' | 'notice', id: number, channel: string, args: unknown[]];
-export type ToPage =
+type ToPage =
   | [kind: 'answer' | 'failure', id: number, value: unknown]
   | [kind: 'event', channel: string, payload: unknown[]];
 

@@ -1,7 +1,7 @@
 export type CorvenaHealthStatus =
   'unavailable' | 'stopped' | 'starting' | 'loading' | 'ok' | 'error' | 'unknown';
 
-export type CorvenaModelStage = 'stopped' | 'checking' | 'downloading' | 'loading' | 'ready' | 'error';
+type CorvenaModelStage = 'stopped' | 'checking' | 'downloading' | 'loading' | 'ready' | 'error';
 
 /** What the speech engine tells of itself. The engine sends every field. */
 export interface CorvenaSidecarStatus {

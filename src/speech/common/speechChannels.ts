@@ -11,7 +11,7 @@ export interface LocalTranscriptionRequest {
   contentType?: string;
 }
 
-export interface AudioFileOptions {
+interface AudioFileOptions {
   provider?: 'corvena';
   model?: string;
   language?: string;

@@ -6,7 +6,7 @@ export type SpeechVadConfig = typeof speechVad.DEFAULTS;
 export type SpeechVadField = keyof SpeechVadConfig;
 
 export const DEFAULT_SPEECH_VAD_CONFIG: Readonly<SpeechVadConfig> = Object.freeze({ ...speechVad.DEFAULTS });
-export const VAD_LIMITS = Object.freeze(speechVad.LIMITS);
+const VAD_LIMITS = Object.freeze(speechVad.LIMITS);
 
 /** A valid number for the field, whatever came in: its default where there is no number. */
 export function clampVadField(field: SpeechVadField, value: unknown): number {

@@ -18,12 +18,12 @@ const KILL_DELAY_MS = 2000;
 const DEFAULT_WINDOW_FRAMES = 3360;
 
 /** What the helper tells of its model when it is ready. */
-export interface AneInfo extends Record<string, unknown> {
+interface AneInfo extends Record<string, unknown> {
   windowFrames?: number;
   nMels?: number;
 }
 
-export interface AneEncoding {
+interface AneEncoding {
   /** Channel by channel: the value of channel d in frame t at d · frames + t. */
   data: Float32Array;
   dim: number;

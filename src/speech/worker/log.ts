@@ -5,7 +5,7 @@ export type LogLevel = 'info' | 'warn' | 'error' | 'fatal';
 export type Log = (level: LogLevel, message: string, context?: Record<string, unknown>) => void;
 
 /** Appends JSON lines to the file; without one, or when it can't be opened, entries are dropped. */
-export function openLog(file: string | undefined): Log {
+function openLog(file: string | undefined): Log {
   const descriptor = file ? openForAppending(file) : null;
   if (descriptor === null) return () => {};
   return (level, message, context) => {

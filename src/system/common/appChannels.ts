@@ -4,7 +4,7 @@ import type { Failure, Outcome } from '../../bridge/outcome.ts';
 
 type ActivationMode = 'tap' | 'push';
 
-export interface PageLogEntry {
+interface PageLogEntry {
   level: string;
   message: string;
   meta?: unknown;

@@ -8,7 +8,7 @@ import {
   type MicrophoneSettings,
 } from './microphones.ts';
 
-export interface MicrophoneDevice {
+interface MicrophoneDevice {
   deviceId: string;
   label: string;
   isBuiltIn: boolean;
