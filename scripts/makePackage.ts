@@ -86,15 +86,28 @@ writeFileSync(
 );
 console.log(`${installation} is the application to install; what is in ${feed} belongs at ${values.feed}`);
 
-/** Those that run with the application; the others went into the pages, or only build and test. */
+interface Installed {
+  dev?: true;
+  devOptional?: true;
+  optional?: true;
+  optionalDependencies?: Record<string, string>;
+}
+
+/**
+ * Those that run with the application; the others went into the pages, or only build and test. What a package has for
+ * each kind of machine it calls optional, and only that for this one is installed.
+ */
 function packages(): string[] {
   const record = JSON.parse(readFileSync(join(root, 'node_modules/.package-lock.json'), 'utf8'));
-  const installed: [string, { dev?: true; devOptional?: true; optional?: true }][] = Object.entries(
-    record.packages,
+  const installed = new Map<string, Installed>(Object.entries(record.packages));
+  const needed = [...installed].filter(
+    ([, { dev, devOptional, optional }]) => !dev && !devOptional && !optional,
   );
-  return installed
-    .filter(([, { dev, devOptional, optional }]) => !dev && !devOptional && !optional)
-    .map(([path]) => path);
+  const forThisMachine = needed
+    .flatMap(([, { optionalDependencies = {} }]) => Object.keys(optionalDependencies))
+    .map((name) => `node_modules/${name}`)
+    .filter((path) => installed.has(path));
+  return [...needed.map(([path]) => path), ...forThisMachine];
 }
 
 /** Leaves out the pages' sources, the tests, and what packages bring for programmers and for other machines. */

@@ -32,15 +32,21 @@ const SHORT_TEXT_WORDS = 3;
 /** The text says again what the candidate says, but for a word here and there. */
 export const transcriptsOverlap = (text: string, candidate: string): boolean => repeats(text, candidate, 0.8);
 
-/** At least half of it does. */
+/** Most of it does. Less may be an answer: it takes up words of the question. */
 export const transcriptsLooselyOverlap = (text: string, candidate: string): boolean =>
-  repeats(text, candidate, 0.5);
+  repeats(text, candidate, 0.65);
 
 function repeats(text: string, candidate: string, leastShare: number): boolean {
   const words = wordsOf(text);
   const others = wordsOf(candidate);
   if (words.length < SHORT_TEXT_WORDS) return words.length > 0 && words.join(' ') === others.join(' ');
-  return countInOrder(words, others) / words.length >= leastShare;
+  const letters = words.join('').length;
+  // Only where they stand together: in a long text all short words stand somewhere.
+  for (let start = 0; start < others.length; start += words.length) {
+    const passage = others.slice(start, start + 2 * words.length);
+    if (countSharedLetters(words, passage) / letters >= leastShare) return true;
+  }
+  return false;
 }
 
 const segmenter = new Intl.Segmenter('ru', { granularity: 'word' });
@@ -50,15 +56,15 @@ const wordsOf = (text: string): string[] =>
     .filter(({ isWordLike }) => isWordLike)
     .map(({ segment }) => segment);
 
-/** How many of the words stand in the other text in the same order. */
-function countInOrder(words: string[], others: string[]): number {
+/** How long the words are that stand in the other text in the same order. */
+function countSharedLetters(words: string[], others: string[]): number {
   let counts: number[] = Array(others.length + 1).fill(0);
   for (const word of words) {
     const next = [0];
     for (const [i, other] of others.entries()) {
       next.push(
         isSameWord(word, other)
-          ? (counts[i] as number) + 1
+          ? (counts[i] as number) + word.length
           : Math.max(counts[i + 1] as number, next[i] as number),
       );
     }

@@ -5,6 +5,7 @@ import type { ShellWindow } from '../../shell/contract.ts';
 import { asBuffer, computeFloat32RMS, readSamples } from '../../speech/wavReader.ts';
 import { pcm16ToWav } from '../audioUtils.ts';
 import { type AudioSource, meetingChannels } from '../common/meetingChannels.ts';
+import { LoudspeakerEcho } from './loudspeakerEcho.ts';
 import { MeetingEchoLeakDetector, type MicAnalysis } from './meetingEchoLeakDetector.ts';
 import { forLog, type MicSuppression, MicTexts } from './micTexts.ts';
 import { type Piece, SideSound } from './sideSound.ts';
@@ -12,11 +13,10 @@ import type { StoredSegment } from './storedSegment.ts';
 import type { SystemRecording } from './systemRecording.ts';
 
 const CHUNK_MS = 5000;
+const THREE_SAMPLES = 6;
 const SILENT = { rms: 0.0015, peak: 0.05 };
 const MEETING_MIC_BLEED = { rms: 0.018, peak: 0.07 };
 const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
-/** A quieter sound may be anything. */
-const LEAST_VOICE_RMS = 0.006;
 const OWN_VOICE_SECONDS = 0.5;
 
 export interface MeetingWorld {
@@ -35,9 +35,10 @@ export class MeetingRecording {
   readonly segments: StoredSegment[] = [];
   readonly #world: MeetingWorld;
   readonly #detector = new MeetingEchoLeakDetector();
+  readonly #echo = new LoudspeakerEcho();
   readonly #micTexts = new MicTexts(this.segments);
   readonly #sounds = { mic: new SideSound(), system: new SideSound() };
-  readonly #halfSamples: Record<AudioSource, Buffer> = { mic: Buffer.alloc(0), system: Buffer.alloc(0) };
+  readonly #rests: Record<AudioSource, Buffer> = { mic: Buffer.alloc(0), system: Buffer.alloc(0) };
   readonly #timer = setInterval(() => void this.transcribeAllLocalBuffers(), CHUNK_MS);
   #waitingMic: { pcm: Buffer; queuedAt: number }[] = [];
   #run?: Promise<void>;
@@ -49,7 +50,7 @@ export class MeetingRecording {
 
   sendMeetingAudio(audio: unknown, source: unknown): void {
     if (!(audio instanceof Uint8Array) || (source !== 'mic' && source !== 'system')) return;
-    const pcm = this.#wholeSamples(audio, source);
+    const pcm = this.#inThrees(audio, source);
     if (!pcm.length) return;
     if (source === 'mic') {
       this.#waitingMic.push({ pcm, queuedAt: Date.now() });
@@ -57,6 +58,7 @@ export class MeetingRecording {
       return;
     }
     this.#detector.recordSystemChunk(pcm);
+    this.#echo.recordPlayed(pcm);
     this.flushPendingMeetingMicChunks();
     this.#world.onSystemSound?.(pcm);
     this.#world.sound.append(pcm);
@@ -68,8 +70,9 @@ export class MeetingRecording {
     const latest = force ? Number.POSITIVE_INFINITY : Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS;
     const waiting = this.#waitingMic.findIndex(({ queuedAt }) => queuedAt > latest);
     for (const { pcm } of this.#waitingMic.splice(0, waiting < 0 ? this.#waitingMic.length : waiting)) {
-      const analysis = this.#detector.analyzeMicChunk(pcm) as MicAnalysis;
-      if (!analysis.shouldMute) this.#sounds.mic.add(pcm, isOwnVoice(analysis));
+      const { shouldMute, rms, timestampMs } = this.#detector.analyzeMicChunk(pcm) as MicAnalysis;
+      this.#echo.recordHeard(pcm);
+      if (!shouldMute) this.#sounds.mic.add(pcm, () => this.#echo.explains(rms, timestampMs));
     }
   }
 
@@ -104,11 +107,11 @@ export class MeetingRecording {
     sendEvent(this.#world.window, row, ...payload);
   }
 
-  /** Pipes cut anywhere, also within a sample. */
-  #wholeSamples(audio: Uint8Array, source: AudioSource): Buffer {
-    const bytes = Buffer.concat([this.#halfSamples[source], asBuffer(audio)]);
-    const whole = bytes.length - (bytes.length % 2);
-    this.#halfSamples[source] = bytes.subarray(whole);
+  /** Pipes cut anywhere, also within a sample. Samples go on in threes: they become two, and no time is lost. */
+  #inThrees(audio: Uint8Array, source: AudioSource): Buffer {
+    const bytes = Buffer.concat([this.#rests[source], asBuffer(audio)]);
+    const whole = bytes.length - (bytes.length % THREE_SAMPLES);
+    this.#rests[source] = bytes.subarray(whole);
     return bytes.subarray(0, whole);
   }
 
@@ -127,7 +130,7 @@ export class MeetingRecording {
     }
   }
 
-  #isNotWorthIt({ pcm }: Piece, source: AudioSource): boolean {
+  #isNotWorthIt({ pcm, voiceSeconds }: Piece, source: AudioSource): boolean {
     const samples = readSamples(pcm);
     const rms = computeFloat32RMS(new Uint8Array(samples.buffer));
     const peak = samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
@@ -135,6 +138,7 @@ export class MeetingRecording {
     const isSilent = isBelow(SILENT);
     const isOnlySystem =
       source === 'mic' &&
+      voiceSeconds <= OWN_VOICE_SECONDS &&
       isBelow(MEETING_MIC_BLEED) &&
       this.#detector.isSystemSpeaking(Date.now() - CHUNK_MS);
     if (!isSilent && !isOnlySystem) return false;
@@ -180,18 +184,17 @@ export class MeetingRecording {
       log('Buffering risky local mic segment before renderer commit', details);
       this.#micTexts.queuePendingMicFinal({ text, timestamp, suppression, commit });
     } else {
-      commit();
+      this.#micTexts.commitInTurn({ text, timestamp, commit });
     }
   }
 
   /** With loudspeakers on there is always some echo; where the person spoke as well, it must not cost their words. */
-  #judge({ heardFrom, heardUntil, ownVoiceSeconds }: Piece): MicSuppression & { suppress: boolean } {
+  #judge({ heardFrom, heardUntil, voiceSeconds }: Piece): MicSuppression & { suppress: boolean } {
     const verdict: MicSuppression & { suppress: boolean } = this.#detector.shouldSuppressMicSegment(
       heardFrom,
       heardUntil,
     );
-    if (ownVoiceSeconds <= OWN_VOICE_SECONDS || !(verdict.suppress || verdict.hasBleedEvidence))
-      return verdict;
+    if (voiceSeconds <= OWN_VOICE_SECONDS || !(verdict.suppress || verdict.hasBleedEvidence)) return verdict;
     const bothTalked = { reason: 'double_talk', hasBleedEvidence: false, likelyRenderBleed: false };
     return { ...verdict, ...bothTalked, suppress: false };
   }
@@ -209,8 +212,5 @@ export class MeetingRecording {
     this.send(meetingChannels.onMeetingTranscriptionSegment, { text, source, type: 'final', timestamp });
   }
 }
-
-const isOwnVoice = ({ rms, state }: MicAnalysis): boolean =>
-  rms >= LEAST_VOICE_RMS && state === 'clean_local';
 
 const log = (message: string, details: object) => debugLogger.debug(message, details, 'meeting');

@@ -101,7 +101,8 @@ export class MeetingSession<State> {
 
   async #begin(start: Start, window: ShellWindow, options: MeetingOptions): Promise<SystemAudioPlan> {
     const { systemAudio, liveSpeakers, getOneOnOneAttendee } = this.#world;
-    const { model = CORVENA_TRANSCRIPTION_MODEL, noteId = null } = options;
+    const { noteId = null } = options;
+    const model = options.model || CORVENA_TRANSCRIPTION_MODEL;
     const plan = await systemAudio.plan();
     const sound = await SystemRecording.create();
     let isIdentifying = false;
@@ -157,8 +158,8 @@ export class MeetingSession<State> {
     const { recording, sound, window, noteId } = meeting;
     setUserRecording(false);
     await systemAudio.stop();
-    const learnt = await liveSpeakers.stop().catch(() => null);
     await recording.finish();
+    const learnt = await liveSpeakers.stop().catch(() => null); // it still looks at the last texts
     await sound.close();
     const { segments } = recording;
     afterMeeting({ sessionId, window, sound, segments, noteId, liveSpeakers: learnt });

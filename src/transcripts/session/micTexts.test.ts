@@ -67,6 +67,18 @@ test('a doubtful text waits 4.5 s: the machine may claim it, and what sounded li
   expect(released).toEqual(['Хорошо, договорились, до завтра.']);
 });
 
+test('a text that nothing speaks against comes after those that wait, whatever the machine says', () => {
+  const released: string[] = [];
+  const say = (text: string) => ({ text, timestamp: Date.now(), commit: () => released.push(text) });
+  texts.queuePendingMicFinal({ ...say('Один, два, три.'), suppression: MEANWHILE });
+  texts.commitInTurn(say(SYSTEM));
+  texts.removePendingMicFinalsFor({ text: SYSTEM, timestamp: Date.now() });
+  expect(released).toEqual([]);
+  vi.advanceTimersByTime(4500);
+  texts.commitInTurn(say('Четыре.'));
+  expect(released).toEqual(['Один, два, три.', SYSTEM, 'Четыре.']);
+});
+
 test('the machine’s text takes back what the microphone brought just before it, if that was doubtful', () => {
   segments.push(said(SYSTEM, 'mic', BOTH));
   vi.advanceTimersByTime(3000);

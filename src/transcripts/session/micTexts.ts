@@ -26,7 +26,8 @@ interface SystemText {
 interface HeldText {
   text: string;
   timestamp: number;
-  suppression: MicSuppression;
+  /** Missing where nothing is doubtful, and the text only waits for those before it. */
+  suppression?: MicSuppression;
   releaseAt: number;
   commit: () => void;
 }
@@ -67,9 +68,16 @@ export class MicTexts {
     return isWarmingUp || suppression.systemSpeaking === true || isSuspicious(suppression);
   }
 
-  queuePendingMicFinal(held: Omit<HeldText, 'releaseAt'>): void {
+  queuePendingMicFinal(held: Required<Omit<HeldText, 'releaseAt'>>): void {
     this.#held.push({ ...held, releaseAt: Date.now() + LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS });
     this.#schedule();
+  }
+
+  /** At once, or right after those that are held back: a person's words stay in order. */
+  commitInTurn(said: Pick<HeldText, 'text' | 'timestamp' | 'commit'>): void {
+    const last = this.#held.at(-1);
+    if (last) this.#held.push({ ...said, releaseAt: last.releaseAt });
+    else said.commit();
   }
 
   /** Decides those whose time has come, or all. */
@@ -79,6 +87,10 @@ export class MicTexts {
     this.#held = this.#held.filter((held) => !due.includes(held));
     this.#schedule();
     for (const { text, timestamp, suppression, commit } of due) {
+      if (!suppression) {
+        commit();
+        continue;
+      }
       const details = forLog(text, suppression);
       if (this.shouldSkipDuplicateMicSegment(text, timestamp, suppression)) {
         log('Dropping buffered mic segment after system context confirmed duplicate', details);
@@ -93,8 +105,9 @@ export class MicTexts {
 
   /** Those that the machine's text says too; they are never heard of again. */
   removePendingMicFinalsFor(system: SystemText): HeldText[] {
-    const claimed = this.#held.filter(({ text, timestamp, suppression }) =>
-      this.#repeatsSystem(text, timestamp, testFor(suppression.reason), system),
+    const claimed = this.#held.filter(
+      ({ text, timestamp, suppression }) =>
+        suppression && this.#repeatsSystem(text, timestamp, testFor(suppression.reason), system),
     );
     this.#held = this.#held.filter((held) => !claimed.includes(held));
     this.#schedule();

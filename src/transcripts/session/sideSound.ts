@@ -1,16 +1,20 @@
 import { findBorder } from '../../speech/chunkedRecognition.ts';
-import { readSamples, TARGET_SAMPLE_RATE } from '../../speech/wavReader.ts';
+import { computeFloat32RMS, readSamples, TARGET_SAMPLE_RATE } from '../../speech/wavReader.ts';
 import { downsample24kTo16k, MEETING_SAMPLE_RATE } from '../audioUtils.ts';
 
 const BYTES_PER_SECOND = MEETING_SAMPLE_RATE * 2;
 const SEARCHED = 2 * TARGET_SAMPLE_RATE;
+/** What goes before or after the loud part of a word is quieter than it. */
+const WORD_MARGIN_MS = 250;
+/** A quieter sound may be anything. */
+const LEAST_VOICE_RMS = 0.006;
 
 interface Chunk {
   pcm: Buffer;
   /** When it arrived, in epoch milliseconds. */
   at: number;
-  /** It was the person at the microphone, whatever the machine played meanwhile. */
-  isOwnVoice: boolean;
+  /** Whether the microphone heard no more in it than the loudspeakers. */
+  isEcho(): boolean;
 }
 
 /** What is recognised in one go. */
@@ -23,7 +27,8 @@ export interface Piece {
   /** In seconds since the first sound of this side. */
   start: number;
   end: number;
-  ownVoiceSeconds: number;
+  /** For how long somebody spoke up, and not the loudspeakers. */
+  voiceSeconds: number;
 }
 
 /** The sound of one side of a meeting that is still to be recognised. */
@@ -31,16 +36,23 @@ export class SideSound {
   #chunks: Chunk[] = [];
   #bytesTaken = 0;
 
-  add(pcm: Buffer, isOwnVoice = false): void {
-    this.#chunks.push({ pcm, at: Date.now(), isOwnVoice });
+  add(pcm: Buffer, isEcho = () => false): void {
+    this.#chunks.push({ pcm, at: Date.now(), isEcho });
   }
 
   /**
    * What has arrived, up to the quietest moment of its last seconds: the rest may be half a word. The last piece is
-   * all there is.
+   * all there is. Where nobody spoke but the loudspeakers, it is silent.
    */
   take(isLast: boolean): Piece | undefined {
-    const pcm = Buffer.concat(this.#chunks.map((chunk) => chunk.pcm));
+    const voices = this.#chunks.filter((chunk) => !chunk.isEcho());
+    const isBesideVoice = ({ at }: Chunk) =>
+      voices.some((voice) => Math.abs(voice.at - at) <= WORD_MARGIN_MS);
+    const pcm = Buffer.concat(
+      this.#chunks.map((chunk) =>
+        chunk.isEcho() && !isBesideVoice(chunk) ? Buffer.alloc(chunk.pcm.length) : chunk.pcm,
+      ),
+    );
     const samples = downsample24kTo16k(pcm);
     if (!samples.length) return undefined;
     const border = isLast ? Number.POSITIVE_INFINITY : findBorder(readSamples(samples), SEARCHED);
@@ -56,7 +68,7 @@ export class SideSound {
       heardUntil: (taken.at(-1) as Chunk).at,
       start,
       end: this.#bytesTaken / BYTES_PER_SECOND,
-      ownVoiceSeconds: taken.reduce((sum, chunk) => sum + (chunk.isOwnVoice ? secondsOf(chunk) : 0), 0),
+      voiceSeconds: taken.filter(isLoudVoice).reduce((sum, chunk) => sum + secondsOf(chunk), 0),
     };
   }
 
@@ -75,3 +87,6 @@ export class SideSound {
 }
 
 const secondsOf = ({ pcm }: Chunk): number => pcm.length / BYTES_PER_SECOND;
+
+const isLoudVoice = ({ pcm, isEcho }: Chunk): boolean =>
+  !isEcho() && computeFloat32RMS(new Uint8Array(readSamples(pcm).buffer)) >= LEAST_VOICE_RMS;

@@ -26,6 +26,7 @@ export class DiarizationManager {
   readonly #program: string;
   readonly #inTurn = inTurn();
   #running?: ChildProcess;
+  #isShutDown = false;
 
   constructor(models: DiarizationModels, pidFile: SidecarPidFile, program = PROGRAM) {
     this.#models = models;
@@ -38,6 +39,7 @@ export class DiarizationManager {
     this.#inTurn(() => this.#run(wavPath, options));
 
   async #run(wavPath: string, { numSpeakers = -1, threshold = 0.55 }): Promise<DiarizedStretch[]> {
+    if (this.#isShutDown) return [];
     if (!this.#models.isModelDownloaded()) {
       debugLogger.warn('Diarization models not downloaded');
       return [];
@@ -101,6 +103,7 @@ export class DiarizationManager {
   }
 
   async shutdown(): Promise<void> {
+    this.#isShutDown = true; // another recording may wait for its turn
     if (this.#running) await gracefulStopProcess(this.#running);
   }
 }

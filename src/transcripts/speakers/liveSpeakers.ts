@@ -37,7 +37,7 @@ export function createLiveSpeakers(
   databaseManager: Databases,
   settings: SpeakerSettings,
 ): LiveSpeakers<LiveSpeakerState> {
-  let timer: NodeJS.Timeout | undefined;
+  let underWay: { timer: NodeJS.Timeout; noteLast: () => void } | undefined;
 
   return {
     async start(meeting: MeetingUnderWay, mode: SystemAudioMode): Promise<boolean> {
@@ -67,16 +67,23 @@ export function createLiveSpeakers(
         },
       });
       if (isRunning) {
-        timer = setInterval(() => void mergeSpeakers(recording, heard, identifier, labelOf), RECLUSTER_MS);
+        const merge = () => void mergeSpeakers(recording, heard, identifier, labelOf);
+        underWay = {
+          timer: setInterval(merge, RECLUSTER_MS),
+          noteLast: () => noteSpeakers(recording.segments, heard),
+        };
       }
       return isRunning;
     },
     feedAudio: (pcm) => void identifier.feedAudio(pcm),
     async stop() {
-      if (!timer) return null;
+      if (!underWay) return null;
+      const { timer, noteLast } = underWay;
+      underWay = undefined;
       clearInterval(timer);
-      timer = undefined;
-      return identifier.stop();
+      const learnt = await identifier.stop();
+      noteLast(); // texts that came after the last report
+      return learnt;
     },
   };
 }
@@ -105,6 +112,7 @@ function attendeeBinder(
 
 /** Texts come after their sound, so each looks among all that was heard until now for whoever spoke longest in it. */
 function noteSpeakers(segments: StoredSegment[], heard: HeardSpeaker[]): void {
+  if (!heard.length) return;
   for (const segment of segments) {
     const { sound } = segment;
     if (!sound || (segment.speaker && !segment.speakerIsPlaceholder)) continue;
