@@ -18,7 +18,7 @@ export const TIMEOUTS = {
 type Child = ChildProcess | null | undefined;
 
 /** A process that a signal ended has no exit code; its id may already be somebody else's. */
-const isRunning = (child: Child): child is ChildProcess & { pid: number } =>
+export const isRunning = (child: Child): child is ChildProcess & { pid: number } =>
   child?.pid !== undefined && child.exitCode === null && child.signalCode === null;
 
 export function isProcessAlive(pid: number): boolean {

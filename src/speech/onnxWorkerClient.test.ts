@@ -18,6 +18,7 @@ afterEach(() => {
 
 /** A worker that does only what a test says. */
 class FakeWorker extends EventEmitter {
+  pid = 1;
   stdout = null;
   stderr = null;
   exitCode: number | null = null;

@@ -3,6 +3,7 @@ import { EventEmitter, once } from 'node:events';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { debugLogger } from '../base/debugLogger.ts';
+import { isRunning } from '../base/processUtils.ts';
 import type { ShellApp } from '../shell/contract.ts';
 import type { WorkerMethod, WorkerMethods, WorkerReply } from './worker/protocol.ts';
 import { sendRequest } from './worker/samplesStream.ts';
@@ -109,7 +110,7 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
     this.#shuttingDown = true;
     this.#cancelRespawn();
     const child = this.#child ?? (await this.#starting?.catch(() => null));
-    if (!child || hasEnded(child)) return;
+    if (!isRunning(child)) return;
 
     const exit = once(child, 'exit');
     child.send({ id: 0, method: 'shutdown', payload: {} }, () => {});
@@ -292,7 +293,6 @@ export class OnnxWorkerClient extends EventEmitter<ModelEvents> {
 
 const isLoad = (method: WorkerMethod): method is LoadMethod => method.endsWith('.load');
 const modelOf = (method: LoadMethod) => method.replace('.load', '') as WorkerModel;
-const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
 
 function startWorkerProcess(env: NodeJS.ProcessEnv): ChildProcess {
   return fork(join(import.meta.dirname, 'worker/onnxWorker.ts'), {

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../../base/debugLogger.ts';
 import { getCacheRoot } from '../../base/modelDirUtils.ts';
 import { isPortAvailable } from '../../base/ports.ts';
-import { gracefulStopProcess, resolveBinaryPath } from '../../base/processUtils.ts';
+import { gracefulStopProcess, isRunning, resolveBinaryPath } from '../../base/processUtils.ts';
 import { SidecarPidFile } from '../../base/sidecarPidFile.ts';
 import { webFetch } from '../../base/webClient.ts';
 
@@ -103,15 +103,13 @@ export class QdrantManager {
   #watch(child: ChildProcess, port: number): void {
     const timer = setInterval(async () => {
       const isHealthy = await answers(port);
-      if (hasEnded(child)) return;
+      if (!isRunning(child)) return;
       if (this.#isReady && !isHealthy) debugLogger.warn('qdrant health check failed');
       this.#isReady = isHealthy;
     }, HEALTH_CHECK_MS).unref();
     child.once('close', () => clearInterval(timer));
   }
 }
-
-const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
 
 /** It serves on two ports, and ends when either is taken. */
 async function findPortPair(): Promise<number> {
