@@ -12,7 +12,7 @@ import { previewChannels } from './common/previewChannels.ts';
 import { detectionRequests } from './detectionRequests.ts';
 import { AudioActivityDetector } from './detectors/audioActivityDetector.ts';
 import { MeetingProcessDetector } from './detectors/meetingProcessDetector.ts';
-import { type MeetingCalendar, MeetingDetectionEngine } from './meetingDetectionEngine.ts';
+import { MeetingDetectionEngine } from './meetingDetectionEngine.ts';
 import { MeetingNotification } from './meetingNotification.ts';
 import { allOff, notificationRequests } from './notificationRequests.ts';
 import { createSystemAudio } from './systemAudio/createSystemAudio.ts';
@@ -24,18 +24,12 @@ interface Others {
   databaseManager: Pick<DatabaseManager, 'notes' | 'calendar' | 'googleAccounts'>;
 }
 
-interface Sources {
-  audioActivityDetector?: AudioActivityDetector;
-  /** Other than the connected ones. */
-  meetingCalendar?: MeetingCalendar;
-}
-
 /** Notices that a meeting is going on, hears it, and knows which one it may be. */
 export function createMeetings(
   shell: Shell,
   ipcHandlers: IPCHandlers,
   { windowManager, hotkeys, databaseManager }: Others,
-  { audioActivityDetector = new AudioActivityDetector(), meetingCalendar }: Sources = {},
+  { audioActivityDetector = new AudioActivityDetector() } = {},
 ) {
   const notificationPrefs = allOff();
   const googleCalendarManager = new GoogleCalendarManager({
@@ -49,7 +43,7 @@ export function createMeetings(
   const systemAudio = createSystemAudio(shell);
   const meetingDetectionEngine = new MeetingDetectionEngine({
     audioActivityDetector,
-    googleCalendarManager: meetingCalendar ?? googleCalendarManager,
+    googleCalendarManager,
     meetingProcessDetector: new MeetingProcessDetector({ mac: shell.mac }),
     notification,
     notificationPrefs,

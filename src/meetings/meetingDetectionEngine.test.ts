@@ -6,7 +6,6 @@ import type { CalendarEvent } from '../storage/common/calendar.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { createMeetings } from './createMeetings.ts';
 import { AudioActivityDetector } from './detectors/audioActivityDetector.ts';
-import type { MeetingCalendar } from './meetingDetectionEngine.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -18,7 +17,7 @@ const DETECTED = 'audio:sustained-audio';
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
 
 /** Begins the detection, with a microphone that a test uses as another program would. */
-async function open(meetingCalendar?: MeetingCalendar) {
+async function open() {
   const { databaseManager, shell } = await openStorage();
   const windowManager = new WindowManager(shell);
   const ipcHandlers = new IPCHandlers(shell);
@@ -41,7 +40,7 @@ async function open(meetingCalendar?: MeetingCalendar) {
     shell,
     ipcHandlers,
     { windowManager, hotkeys, databaseManager },
-    { audioActivityDetector: new AudioActivityDetector(() => microphone, 'linux'), meetingCalendar },
+    { audioActivityDetector: new AudioActivityDetector(() => microphone, 'linux') },
   );
   ipcHandlers.register(meetings.channels, meetings.requests);
   const window = shell.windows.all()[0] as FakeWindow;
@@ -197,7 +196,8 @@ test('who is not interested is left alone for five minutes, and who prefers no d
 test('what the calendar says is about to begin is offered by its name; while it is under way nothing is', async () => {
   const standup = meetingAt(inMinutes(5), inMinutes(35)) as CalendarEvent;
   const calendar = { activeMeeting: null as CalendarEvent | null, upcomingEvents: [standup] };
-  const { record, ask, told, databaseManager } = await open({ getActiveMeetingState: () => calendar });
+  const { record, ask, told, databaseManager, googleCalendarManager } = await open();
+  vi.spyOn(googleCalendarManager, 'getActiveMeetingState').mockReturnValue(calendar);
   databaseManager.calendar.upsertCalendarEvents([standup]);
   await record();
   expect(told('meeting-detected')).toEqual([expect.objectContaining({ imminentEvent: standup })]);

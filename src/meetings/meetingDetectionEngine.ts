@@ -4,6 +4,7 @@ import type { CalendarEvent } from '../storage/common/calendar.ts';
 import { noteChannels } from '../storage/common/noteChannels.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
 import type { ControlPanel } from '../windows/controlPanel.ts';
+import type { GoogleCalendarManager } from './calendar/googleCalendarManager.ts';
 import {
   detectionChannels,
   type MeetingDetectionPreferences,
@@ -26,14 +27,10 @@ const QUIET_AFTER_RECORDING_MS = 2500;
 /** As long as the card would stay. */
 const OFFER_LASTS_MS = 30_000;
 
-export interface MeetingCalendar {
-  getActiveMeetingState(): { activeMeeting: CalendarEvent | null; upcomingEvents: CalendarEvent[] };
-}
-
 interface World {
   audioActivityDetector: AudioActivityDetector;
   meetingProcessDetector: MeetingProcessDetector;
-  googleCalendarManager?: MeetingCalendar;
+  googleCalendarManager: Pick<GoogleCalendarManager, 'getActiveMeetingState'>;
   notification: Pick<
     MeetingNotification,
     'onTimeout' | 'showMeetingNotification' | 'dismissMeetingNotification'
@@ -131,7 +128,7 @@ export class MeetingDetectionEngine {
     const isOffered = this.#offer && performance.now() - this.#offer.madeAt < OFFER_LASTS_MS;
     if (isOffered || this.#waiting) return 'Detection already active, skipping';
     if (this.#isMeetingMode) return 'Suppressing detection — meeting mode already active';
-    if (this.#world.googleCalendarManager?.getActiveMeetingState().activeMeeting)
+    if (this.#world.googleCalendarManager.getActiveMeetingState().activeMeeting)
       return 'Suppressing detection — active calendar meeting recording in progress';
   }
 
@@ -144,7 +141,7 @@ export class MeetingDetectionEngine {
 
   #makeOffer(data: SustainedAudio): void {
     const { notification, notificationPrefs, googleCalendarManager, ipcHandlers } = this.#world;
-    const upcomingEvents = googleCalendarManager?.getActiveMeetingState().upcomingEvents ?? [];
+    const { upcomingEvents } = googleCalendarManager.getActiveMeetingState();
     const imminentEvent = upcomingEvents.find(isImminent) ?? null;
     const event = imminentEvent ?? inventEvent('detected');
     this.#offer = { event, madeAt: performance.now() };

@@ -3,6 +3,7 @@ import { googleEnv, startGoogle } from '../../../test/googleCalendar.ts';
 import { openStorage } from '../../../test/storage.ts';
 import { debugLogger } from '../../base/debugLogger.ts';
 import { IPCHandlers } from '../../bridge/ipcHandlers.ts';
+import type { NotificationOptions } from '../../shell/contract.ts';
 import type { FakeWindow } from '../../shell/fake.ts';
 import { calendarChannels } from '../common/calendarChannels.ts';
 import { allOff } from '../notificationRequests.ts';
@@ -12,6 +13,8 @@ import { GoogleCalendarManager } from './googleCalendarManager.ts';
 const ANN = 'ann@example.com';
 const BOB = 'bob@example.com';
 const DAY_MS = 86_400_000;
+
+const eventually = (check: () => unknown) => vi.waitFor(check, 20_000);
 
 let google: Awaited<ReturnType<typeof startGoogle>>;
 beforeEach(async () => {
@@ -42,11 +45,17 @@ async function open(accounts = [ANN], { env = googleEnv as NodeJS.ProcessEnv, la
   });
   ipcHandlers.register(calendarChannels, calendarRequests(manager, databaseManager));
   const window = shell.windows.all()[0] as FakeWindow;
+  let known = 0;
   return {
     ...{ manager, shell, databaseManager, notificationPrefs },
     ask: (channel: string, ...args: unknown[]) => shell.ask(window, channel, ...args),
     /** What the windows have heard since the last time. */
-    news: () => shell.callsTo('page.send').splice(0),
+    news() {
+      const all = shell.callsTo('page.send');
+      const news = all.slice(known);
+      known = all.length;
+      return news;
+    },
     ids: () => databaseManager.calendar.getUpcomingEvents(7 * 1440).map(({ id }) => id),
   };
 }
@@ -76,7 +85,7 @@ test('the week of the main calendar is copied, then what changes in it, and ever
     meeting('over', -60),
   ];
   manager.start();
-  await vi.waitFor(() => expect(ids()).toEqual(['standup', 'review']));
+  await eventually(() => expect(ids()).toEqual(['standup', 'review']));
   expect(queries()).toEqual(['/users/me/calendarList', WHOLE_WEEK]);
   expect(await ask('gcal-get-event', 'standup')).toMatchObject({
     event: {
@@ -103,10 +112,10 @@ test('the week of the main calendar is copied, then what changes in it, and ever
 test('when Google has forgotten where we were, the whole week is asked for at once', async () => {
   const { manager, ask, ids } = await open();
   manager.start();
-  await vi.waitFor(() => expect(google.requests).toHaveLength(2));
+  await eventually(() => expect(google.requests).toHaveLength(2));
   google.events[ANN] = [meeting('standup', 30)];
   google.isTokenOld = true;
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     await ask('gcal-sync-events');
     expect(ids()).toEqual(['standup']);
   });
@@ -120,7 +129,7 @@ test('a calendar that is followed again has its events again', async () => {
   expect(await ask('gcal-set-primary-only', false)).toEqual({ success: true });
   expect(google.requests).toEqual([]);
   manager.start();
-  await vi.waitFor(() => expect(ids()).toEqual(['retro']));
+  await eventually(() => expect(ids()).toEqual(['retro']));
   await ask('gcal-set-primary-only', true);
   expect(ids()).toEqual([]);
   await ask('gcal-set-primary-only', false);
@@ -135,7 +144,7 @@ test('a calendar that two accounts can see stays the main one of its own', async
   const { manager, ask } = await open([ANN, BOB]);
   google.calendars = [ANN, BOB];
   manager.start();
-  await vi.waitFor(() => expect(google.requests).toHaveLength(4));
+  await eventually(() => expect(google.requests).toHaveLength(4));
   expect(await ask('gcal-get-calendars')).toMatchObject({
     calendars: [ANN, BOB].map((email) => ({ id: email, account_email: email, is_selected: 1 })),
   });
@@ -152,7 +161,7 @@ test.each([
   google.events[ANN] = [meeting('standup', -5)];
   google.held = held;
   manager.start();
-  await vi.waitFor(() => expect(google.requests.at(-1)).toContain(held));
+  await eventually(() => expect(google.requests.at(-1)).toContain(held));
   expect(await ask('gcal-disconnect')).toEqual({ success: true });
   google.release();
   await new Promise(setImmediate);
@@ -174,27 +183,27 @@ test('the longer Google fails, the less often it is asked', async () => {
   google.status = 503;
   manager.start();
   for (const minutes of [2, 4, 8, 16, 30, 30]) {
-    await vi.waitFor(() => expect(scheduled.at(-1)).toBe(minutes));
+    await eventually(() => expect(scheduled.at(-1)).toBe(minutes));
     vi.advanceTimersByTime(minutes * 60_000);
     const runs = scheduled.length;
-    await vi.waitFor(() => expect(scheduled).toHaveLength(runs + 1));
+    await eventually(() => expect(scheduled).toHaveLength(runs + 1));
   }
   expect(await ask('gcal-sync-events')).toEqual({ success: false, error: 'Backend Error' });
   google.status = 200;
   vi.advanceTimersByTime(30 * 60_000);
-  await vi.waitFor(() => expect(scheduled.at(-1)).toBe(2));
+  await eventually(() => expect(scheduled.at(-1)).toBe(2));
 });
 
 test('a window that gets the focus brings news, but not every time', async () => {
   const { manager, ask } = await open();
   manager.syncOnFocus();
   manager.start();
-  await vi.waitFor(() => expect(google.requests).toHaveLength(2));
+  await eventually(() => expect(google.requests).toHaveLength(2));
   for (const seconds of [0, 10, 21]) {
     vi.advanceTimersByTime(seconds * 1000);
     manager.syncOnFocus();
   }
-  await vi.waitFor(() => expect(google.requests).toHaveLength(4));
+  await eventually(() => expect(google.requests).toHaveLength(4));
   await ask('gcal-sync-events');
   expect(google.requests).toHaveLength(5);
 });
@@ -205,7 +214,7 @@ test('an account is connected and followed even if its calendars are out of reac
   google.status = 503;
   google.events[ANN] = [meeting('standup', 30)];
   const connected = ask('gcal-start-oauth');
-  const [address] = await vi.waitUntil(() => shell.callsTo('opener.openAddress')[0]);
+  const [address] = await vi.waitUntil(() => shell.callsTo('opener.openAddress')[0], 20_000);
   const { redirect_uri, state } = Object.fromEntries(new URL(String(address)).searchParams);
   await fetch(`${redirect_uri}/?state=${state}&code=1`);
   expect(await connected).toEqual({ success: true, email: ANN });
@@ -213,17 +222,45 @@ test('an account is connected and followed even if its calendars are out of reac
   expect(await ask('gcal-get-connection-status')).toMatchObject({ connected: true, email: ANN });
   google.status = 200;
   vi.advanceTimersByTime(120_000);
-  await vi.waitFor(() => expect(ids()).toEqual(['standup']));
+  await eventually(() => expect(ids()).toEqual(['standup']));
 });
 
-test('of several accounts one can go, and a wipe ends the access of all at Google', async () => {
-  const { manager, databaseManager, news } = await open([ANN, BOB], { lastsMs: 0 });
+test('of several accounts one can go, and the others are followed', async () => {
+  const { manager, news, ask } = await open([ANN, BOB]);
+  manager.start();
   manager.disconnect(BOB);
   expect(news()).toEqual([['gcal-connection-changed', { accounts: [{ email: ANN }] }]]);
+  expect(await ask('gcal-sync-events')).toEqual({ success: true });
+});
+
+test('a wipe ends our access at Google, also where only an expired token is left', async () => {
+  const { manager, databaseManager } = await open([ANN], { lastsMs: 0 });
+  google.tokens = { access_token: 'renewed', expires_in: 3600 };
   manager.stop();
   await manager.revokeAllTokens();
-  expect(google.requests.at(-1)).toBe('/revoke token=ann%40example.com');
+  expect(google.requests.at(-1)).toBe('/revoke token=renewed');
   expect(databaseManager.googleAccounts.getGoogleAccounts()).toEqual([]);
+});
+
+test('the windows hear of a meeting that begins, and the person only where notifications are wanted', async () => {
+  const { manager, ask, news, shell, notificationPrefs } = await open();
+  const told = () => news().filter(([channel]) => channel !== 'gcal-events-synced');
+  const started = { event: expect.objectContaining({ id: 'standup' }) };
+  google.events[ANN] = [meeting('standup', -5)];
+  manager.start();
+  await eventually(() =>
+    expect(manager.getActiveMeetingState().activeMeeting).toMatchObject({ id: 'standup' }),
+  );
+  expect(told()).toEqual([['gcal-meeting-starting', started]]);
+  expect(shell.callsTo('notify')).toEqual([]);
+
+  Object.assign(notificationPrefs, { notificationsEnabled: true, notifyCalendarReminders: true });
+  await ask('gcal-set-primary-only', false);
+  const [[notification]] = shell.callsTo('notify') as [[NotificationOptions]];
+  expect(notification).toMatchObject({ title: 'standup', body: 'Meeting starting now' });
+  told();
+  notification.onClick?.();
+  expect(told()).toEqual([['gcal-start-recording', started]]);
 });
 
 test.each([

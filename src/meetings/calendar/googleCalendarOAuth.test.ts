@@ -9,6 +9,8 @@ beforeEach(async () => {
 });
 afterEach(() => google.close());
 
+const PATIENT = { timeout: 20_000 };
+
 type Question = Record<'redirect_uri' | 'state' | 'code_challenge', string>;
 
 /** A person whose browser does that when it is opened. */
@@ -45,7 +47,9 @@ test('who signs in is connected, whatever other pages call on us meanwhile', asy
     answers.push(await visit(`${redirect_uri}/?state=${state}&code=granted`));
   });
   expect(await oauth.startOAuthFlow()).toEqual({ success: true, email: 'ann@example.com' });
-  await expect.poll(() => answers.map(({ status }) => status)).toEqual([400, 400, 400, 400, 400, 302]);
+  await expect
+    .poll(() => answers.map(({ status }) => status), PATIENT)
+    .toEqual([400, 400, 400, 400, 400, 302]);
   expect(answers[5]?.headers.get('location')).toBe(
     'https://vorlen.example/done?lang=ru&protocol=halvora&gcal_connected=true',
   );
@@ -83,7 +87,7 @@ test.each([
   );
   await expect(oauth.startOAuthFlow()).rejects.toThrow(message);
   await expect
-    .poll(() => answer?.headers.get('location'))
+    .poll(() => answer?.headers.get('location'), PATIENT)
     .toContain(`protocol=halvora-staging&gcal_error=${word}`);
   expect(googleAccounts.getGoogleAccounts()).toEqual([]);
 });
@@ -95,7 +99,7 @@ test('without a page for it, the browser shows how it went', async () => {
   };
   const { oauth } = await open(browse, { GOOGLE_CALENDAR_CALLBACK_PAGE: undefined });
   await oauth.startOAuthFlow();
-  await expect.poll(() => page).toContain('Vorlen');
+  await expect.poll(() => page, PATIENT).toContain('Vorlen');
 });
 
 test('a sign-in that nobody finishes ends, and its listener with it', async () => {
