@@ -9,13 +9,14 @@ import { LocalReasoningService } from './localReasoningService.ts';
 import { ModelManager } from './modelManager.ts';
 import { llamaBuildRequests } from './server/llamaBuildRequests.ts';
 import { LlamaCppInstaller } from './server/llamaCppInstaller.ts';
+import { thisMachine } from './server/llamaPrograms.ts';
 import { LlamaServerManager } from './server/llamaServerManager.ts';
 import { LlamaVulkanManager } from './server/llamaVulkanManager.ts';
 
 /** Language models on this machine and at companies, and what they are asked. */
-export function createLanguageModels(shell: Shell, settings: EnvironmentManager) {
+export function createLanguageModels(shell: Shell, settings: EnvironmentManager, machine = thisMachine) {
   const userData = shell.app.getFolder('userData');
-  const server = new LlamaServerManager(userData);
+  const server = new LlamaServerManager(userData, machine);
   const models = new ModelManager(server);
   const vulkan = new LlamaVulkanManager(userData);
   const installer = new LlamaCppInstaller(userData);
