@@ -52,8 +52,6 @@ export function createMeetings(
     ipcHandlers,
   });
   hotkeys.onRecording((isRecording) => meetingDetectionEngine.setUserRecording(isRecording, 'dictation'));
-  shell.app.on('window-focused', () => googleCalendarManager.syncOnFocus());
-  shell.power.on('resumed', () => googleCalendarManager.onWakeFromSleep());
   return {
     googleCalendarManager,
     meetingDetectionEngine,

@@ -49,6 +49,7 @@ async function open(accounts = [ANN], { env = googleEnv as NodeJS.ProcessEnv, la
   return {
     ...{ manager, shell, databaseManager, notificationPrefs },
     ask: (channel: string, ...args: unknown[]) => shell.ask(window, channel, ...args),
+    focus: () => shell.app.emit('window-focused', window),
     /** What the windows have heard since the last time. */
     news() {
       const all = shell.callsTo('page.send');
@@ -195,13 +196,13 @@ test('the longer Google fails, the less often it is asked', async () => {
 });
 
 test('a window that gets the focus brings news, but not every time', async () => {
-  const { manager, ask } = await open();
-  manager.syncOnFocus();
+  const { manager, ask, focus } = await open();
+  focus();
   manager.start();
   await eventually(() => expect(google.requests).toHaveLength(2));
   for (const seconds of [0, 10, 21]) {
     vi.advanceTimersByTime(seconds * 1000);
-    manager.syncOnFocus();
+    focus();
   }
   await eventually(() => expect(google.requests).toHaveLength(4));
   await ask('gcal-sync-events');
@@ -242,6 +243,18 @@ test('a wipe ends our access at Google, also where only an expired token is left
   expect(databaseManager.googleAccounts.getGoogleAccounts()).toEqual([]);
 });
 
+test('a meeting that began while the machine slept begins when it wakes', async () => {
+  const { manager, databaseManager, shell, ids } = await open();
+  google.events[ANN] = [meeting('standup', 30)];
+  manager.start();
+  await eventually(() => expect(ids()).toEqual(['standup']));
+  const times = { start_time: at(-1), end_time: at(29) };
+  databaseManager.calendar.upsertCalendarEvents([{ id: 'standup', calendar_id: ANN, ...times }]);
+  expect(manager.getActiveMeetingState().activeMeeting).toBeNull();
+  shell.power.emit('resumed');
+  expect(manager.getActiveMeetingState().activeMeeting).toMatchObject({ id: 'standup' });
+});
+
 test('the windows hear of a meeting that begins, and the person only where notifications are wanted', async () => {
   const { manager, ask, news, shell, notificationPrefs } = await open();
   const told = () => news().filter(([channel]) => channel !== 'gcal-events-synced');
@@ -267,11 +280,11 @@ test.each([
   ['an account', [], googleEnv],
   ['a client', [ANN], {}],
 ])('without %s nothing runs', async (_, accounts, env) => {
-  const { manager, ask } = await open(accounts, { env });
+  const { manager, ask, focus, shell } = await open(accounts, { env });
   const idle = vi.getTimerCount();
   manager.start();
-  manager.syncOnFocus();
-  manager.onWakeFromSleep();
+  focus();
+  shell.power.emit('resumed');
   await ask('gcal-set-primary-only', false);
   expect([vi.getTimerCount(), google.requests]).toEqual([idle, []]);
 });

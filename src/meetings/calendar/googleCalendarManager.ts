@@ -17,7 +17,7 @@ const FOCUS_SYNC_PAUSE_MS = 30_000;
 const SOON_MINUTES = 15;
 
 interface World {
-  shell: Pick<Shell, 'opener' | 'notify'>;
+  shell: Pick<Shell, 'app' | 'power' | 'opener' | 'notify'>;
   ipcHandlers: Pick<IPCHandlers, 'broadcastToWindows'>;
   databaseManager: Pick<DatabaseManager, 'calendar' | 'googleAccounts'>;
   notificationPrefs: NotificationPreferences;
@@ -48,6 +48,8 @@ export class GoogleCalendarManager {
       onMeetingEnd: (event) =>
         world.ipcHandlers.broadcastToWindows(calendarChannels.onGcalMeetingEnded, { event }),
     });
+    shell.app.on('window-focused', () => this.syncOnFocus());
+    shell.power.on('resumed', () => this.onWakeFromSleep());
   }
 
   start(): void {
