@@ -220,6 +220,8 @@ export async function fetchJson(
   return response.json();
 }
 
+const megabytes = (bytes: number) => `${Math.round(bytes / 1_000_000)}MB`;
+
 /** Deletes a file that is too small to be what was downloaded, and fails; else gives its size. */
 export async function validateFileSize(
   path: string,
@@ -230,7 +232,6 @@ export async function validateFileSize(
   const least = expectedBytes * (1 - tolerancePercent / 100);
   if (size >= least) return size;
   await rm(path, { force: true });
-  const megabytes = (bytes: number) => `${Math.round(bytes / 1_000_000)}MB`;
   throw failure(
     `Download appears corrupted: file is ${megabytes(size)}, expected at least ${megabytes(least)}`,
     {
@@ -263,3 +264,7 @@ export async function checkDiskSpace(
   const availableBytes = volume ? volume.bavail * volume.bsize : Number.POSITIVE_INFINITY;
   return { ok: availableBytes >= requiredBytes, availableBytes };
 }
+
+/** What people read when `checkDiskSpace` found too little. */
+export const describeLackOfSpace = (requiredBytes: number, availableBytes: number): string =>
+  `Not enough disk space. Need ~${megabytes(requiredBytes)}, only ${megabytes(availableBytes)} available.`;

@@ -5,6 +5,7 @@ import {
   cleanupStaleDownloads,
   createDownloadSignal,
   type DownloadError,
+  describeLackOfSpace,
   downloadFile,
 } from '../base/downloadUtils.ts';
 import type { LlamaServerStatus } from './common/llamaServerStatus.ts';
@@ -216,12 +217,8 @@ export class ModelManager extends ModelFolder {
     const required = model.sizeBytes ?? (model.sizeMb ?? 0) * 1_000_000;
     const { ok, availableBytes: available } = await checkDiskSpace(this.modelsDir, required * 1.2);
     if (!ok) {
-      const [needed, free] = [required * 1.2, available].map((bytes) => Math.round(bytes / 1_000_000));
-      throw new ModelError(
-        `Not enough disk space. Need ~${needed}MB, only ${free}MB available.`,
-        'INSUFFICIENT_DISK_SPACE',
-        { required, available },
-      );
+      const message = describeLackOfSpace(required * 1.2, available);
+      throw new ModelError(message, 'INSUFFICIENT_DISK_SPACE', { required, available });
     }
 
     const path = await downloadFile(url, this.pathOf(model), {

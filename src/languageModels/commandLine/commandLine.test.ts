@@ -96,7 +96,7 @@ test.each([
   ['the published archive', (digest: string) => `sha256:${digest}`, { success: true }],
   ['another one', () => 'sha256:0', { success: false, error: 'The archive failed its integrity check' }],
 ])('of %s llama-cli is installed or not', async (_what, publish, outcome) => {
-  addProgram('llama-cli', 'exit');
+  addProgram('llama-cli', 'echo "version: 4589 (a1b2c3)"');
   const archive = join(folder, 'packed.tar.gz');
   await create({ file: archive, cwd: programs, gzip: true }, ['llama-cli']);
   const content = readFileSync(archive);
@@ -110,7 +110,7 @@ test.each([
   });
   expect(await installer.install()).toEqual(outcome);
   hub.close();
-  expect(installer.isInstalled()).toBe(outcome.success);
+  expect(await installer.getVersion()).toBe(outcome.success ? '4589' : null);
   expect(await installer.uninstall()).toEqual({ success: true });
   expect(existsSync(join(userData, 'llama-cpp'))).toBe(false);
 });

@@ -6,6 +6,7 @@ import { extractArchive } from '../../base/extractArchive.ts';
 import { isExecutable } from '../../base/processUtils.ts';
 import { type Outcome, outcomeOf } from '../../bridge/outcome.ts';
 import { findCommand } from '../server/findCommand.ts';
+import { versionOf } from '../server/llamaCppInstaller.ts';
 import { checkIntegrity, fetchReleaseAssets } from '../server/llamaRelease.ts';
 
 const DOWNLOADS = 'https://github.com/vessardin/llama.cpp/releases/latest/download';
@@ -51,6 +52,10 @@ export class CommandLineInstaller {
 
   async checkSystemInstallation(): Promise<boolean> {
     return (await findCommand('llama-cli', this.#platform)) !== undefined;
+  }
+
+  async getVersion(): Promise<string | null> {
+    return this.isInstalled() ? versionOf(this.pathOf('llama-cli')) : null;
   }
 
   getDownloadUrl(): string {

@@ -57,7 +57,7 @@ export class LlamaCppInstaller {
 }
 
 /** Null where it can't even be started. */
-function versionOf(program: string): Promise<string | null> {
+export function versionOf(program: string): Promise<string | null> {
   return new Promise((resolve) => {
     execFile(program, ['--version'], { timeout: 5000, windowsHide: true }, (error, stdout, stderr) => {
       if (typeof error?.code === 'string') return resolve(null);

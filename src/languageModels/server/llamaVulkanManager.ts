@@ -8,6 +8,7 @@ import {
   createDownloadSignal,
   type DownloadError,
   type DownloadOptions,
+  describeLackOfSpace,
   downloadFile,
 } from '../../base/downloadUtils.ts';
 import { extractArchive } from '../../base/extractArchive.ts';
@@ -110,10 +111,7 @@ export class LlamaVulkanManager {
     // The archive, what it holds, and the copy that is installed.
     const required = (asset.size || USUAL_SIZE) * 2.5;
     const { ok, availableBytes } = await checkDiskSpace(this.#binDir, required);
-    if (!ok) {
-      const [needed, free] = [required, availableBytes].map((bytes) => Math.round(bytes / 1_000_000));
-      throw new Error(`Not enough disk space. Need ~${needed}MB, only ${free}MB available.`);
-    }
+    if (!ok) throw new Error(describeLackOfSpace(required, availableBytes));
 
     const archive = join(this.#binDir, asset.name);
     await downloadFile(asset.browser_download_url, archive, { ...options, expectedSize: asset.size });

@@ -6,6 +6,7 @@ import {
   checkDiskSpace,
   createDownloadSignal,
   type DownloadError,
+  describeLackOfSpace,
   downloadFile,
 } from '../../base/downloadUtils.ts';
 import { extractArchive } from '../../base/extractArchive.ts';
@@ -119,9 +120,7 @@ export class DiarizationModels {
   async #checkSpace(): Promise<void> {
     const required = (this.isModelDownloaded() ? NEEDED_BYTES.vad : NEEDED_BYTES.all) * SPACE_FACTOR;
     const { ok, availableBytes } = await checkDiskSpace(this.#folder, required);
-    if (ok) return;
-    const [need, available] = [required, availableBytes].map((bytes) => Math.round(bytes / 1_000_000));
-    throw new Error(`Not enough disk space. Need ~${need}MB, only ${available}MB available.`);
+    if (!ok) throw new Error(describeLackOfSpace(required, availableBytes));
   }
 
   async #fetchSegmentation(report: Report, signal: AbortSignal): Promise<void> {
