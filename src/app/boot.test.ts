@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { Socket } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { bridgeTable } from '../../test/bridge.ts';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { appFolder, resourcesFolder } from '../base/folders.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { MenuItem } from '../shell/contract.ts';
@@ -16,7 +16,7 @@ vi.mock('../updates/installReboot.ts', { spy: true });
 let userData: string;
 let shell: FakeShell;
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'vorlen-boot-'));
+  userData = temporaryFolder();
   shell = createFakeShell({
     folders: { userData, home: userData, app: appFolder, resources: resourcesFolder },
   });
@@ -24,7 +24,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
-  rmSync(userData, { recursive: true });
 });
 
 test.each([

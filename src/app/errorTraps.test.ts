@@ -1,12 +1,12 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 
 test('an error nobody caught ends nothing, even when nobody reads what is written about it', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'vorlen-traps-'));
+  const folder = temporaryFolder();
   const program = join(folder, 'program.ts');
   writeFileSync(
     program,
@@ -31,5 +31,4 @@ test('an error nobody caught ends nothing, even when nobody reads what is writte
   child.send('fail');
   expect(await once(child, 'message')).toEqual([[1, 'TypeError', 'Error'], undefined]);
   child.kill();
-  rmSync(folder, { recursive: true });
 });

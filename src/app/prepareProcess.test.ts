@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { prepareProcess } from './prepareProcess.ts';
 import { resolveReleaseChannel } from './releaseChannel.ts';
@@ -19,9 +19,8 @@ test.each<[env: NodeJS.ProcessEnv, isPackaged: boolean, channel: string]>([
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-prepare-'));
+  folder = temporaryFolder();
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 test('the channel settles the user-data folder, whose settings come after the environment', () => {
   const userData = join(folder, 'Vorlen-staging');

@@ -3,20 +3,18 @@ import dns from 'node:dns';
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { debugLogger } from './debugLogger.ts';
 import {
   checkDiskSpace,
@@ -47,7 +45,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   answers = [];
   requests = [];
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-download-'));
+  folder = temporaryFolder();
   target = join(folder, 'model.onnx');
   await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready));
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/model.onnx`;
@@ -58,7 +56,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   server.closeAllConnections();
   server.close();
-  rmSync(folder, { recursive: true });
 });
 
 const asked = () => requests.map((request) => request.headers.range);

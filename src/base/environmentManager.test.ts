@@ -1,9 +1,9 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { parseEnvFile } from './envFile.ts';
 import { EnvironmentManager } from './environmentManager.ts';
 
@@ -12,10 +12,9 @@ const HEADER = '# Vorlen Environment Variables\n';
 let folder: string;
 let file: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-settings-'));
+  folder = temporaryFolder();
   file = join(folder, '.env');
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 /** The next start: a fresh environment, the same file. */
 const restart = (env: NodeJS.ProcessEnv = {}) => new EnvironmentManager(folder, env);

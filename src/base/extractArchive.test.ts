@@ -1,30 +1,27 @@
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import { create } from 'tar';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { extractArchive } from './extractArchive.ts';
 
 let folder: string;
 let destination: string;
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-extract-'));
+  folder = temporaryFolder();
   destination = join(folder, 'a', 'destination');
   mkdirSync(destination, { recursive: true });
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 interface ZipEntry {
   name: string;

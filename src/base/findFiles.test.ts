@@ -1,19 +1,18 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { findFile, findFiles } from './findFiles.ts';
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-find-'));
+  folder = temporaryFolder();
   for (const path of ['a/b/server', 'a/b/c/d/deep', 'a/b/c/d/e/deeper', 'a/server.so', 'z.so']) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });
     writeFileSync(join(folder, path), '');
   }
   symlinkSync(join(folder, 'a'), join(folder, 'link'));
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 test('finds files up to a depth, and follows no links', async () => {
   expect(await findFile(folder, 'server')).toBe(join(folder, 'a/b/server'));

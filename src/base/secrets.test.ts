@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { EnvironmentManager } from './environmentManager.ts';
 import { SecretCrypto } from './secretCrypto.ts';
 import { SecretSettings } from './secretSettings.ts';
@@ -33,10 +33,9 @@ class Keyring {
 let userData: string;
 let keyring: Keyring;
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'vorlen-secrets-'));
+  userData = temporaryFolder();
   keyring = new Keyring();
 });
-afterEach(() => rmSync(userData, { recursive: true }));
 
 /** The next start. */
 const openCrypto = () => new SecretCrypto(keyring, userData);

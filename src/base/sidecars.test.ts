@@ -1,16 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import {
-  copyFileSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { SidecarPidFile } from './sidecarPidFile.ts';
 import { reapStaleSidecars } from './sidecarReaper.ts';
 import { SHUTDOWN_DEADLINE_MS, SidecarRegistry } from './sidecarRegistry.ts';
@@ -20,14 +12,13 @@ let pidFile: SidecarPidFile;
 const children: ChildProcess[] = [];
 
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'vorlen-sidecars-'));
+  userData = temporaryFolder();
   pidFile = new SidecarPidFile(userData);
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
   for (const child of children.splice(0)) child.kill('SIGKILL');
-  rmSync(userData, { recursive: true });
 });
 
 function start(program: string): ChildProcess {

@@ -1,8 +1,8 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import type { ClipboardContent } from '../shell/contract.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { ClipboardManager } from './clipboardManager.ts';
@@ -12,11 +12,10 @@ import { PasteTools } from './pasteTools.ts';
 let folder: string;
 let log: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-paste-'));
+  folder = temporaryFolder();
   log = join(folder, 'log');
   writeFileSync(log, '');
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 interface StandIns {
   /** Each program with what it does after its call is noted. */

@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import dbus from 'dbus-native';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { firstLine } from '../../test/desktop/programs.ts';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { resolveBinaryPath } from '../base/processUtils.ts';
 import { PortalPaste } from './portalPaste.ts';
 
@@ -26,7 +26,7 @@ let asked: (string | undefined)[];
 let keys: [code: number, isDown: number][];
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-portal-'));
+  folder = temporaryFolder();
   [answers, token, asked, keys] = [[], undefined, [], []];
   const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address']);
   const busAddress = await firstLine(daemon);
@@ -66,7 +66,6 @@ beforeEach(async () => {
 });
 afterEach(() => {
   closeDesktop();
-  rmSync(folder, { recursive: true });
 });
 
 const CTRL_V = [

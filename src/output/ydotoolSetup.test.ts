@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import type { MessageBox } from '../shell/contract.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { PasteTools } from './pasteTools.ts';
@@ -17,8 +17,7 @@ const STOPPED = {
 
 /** A session with these programs, and a service of the daemon. */
 function machine(programs: Record<string, string>, hasUinput: boolean, session = 'wayland') {
-  const folder = mkdtempSync(join(tmpdir(), 'vorlen-ydotool-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder();
   for (const [name, script] of Object.entries(programs))
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   const services = join(folder, '.config/systemd/user');

@@ -1,10 +1,10 @@
 import { EventEmitter, once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { resourcesFolder } from '../base/folders.ts';
 import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
 import { type OnnxWorkerClient, WorkerCrashedError } from './onnxWorkerClient.ts';
@@ -19,12 +19,10 @@ let worker: EventEmitter & { request: ReturnType<typeof vi.fn> };
 let stages: unknown[][];
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-engine-'));
+  folder = temporaryFolder();
   worker = Object.assign(new EventEmitter(), { request: vi.fn(async (_method: string) => LOADED as object) });
   stages = [];
 });
-
-afterEach(() => rmSync(folder, { recursive: true }));
 
 interface Setting {
   resources?: string;

@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import { OnnxWorkerClient } from './onnxWorkerClient.ts';
 import type { WorkerRequest } from './worker/protocol.ts';
@@ -226,7 +226,7 @@ describe('with time in our hands', () => {
 });
 
 describe('with a real worker', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'vorlen-worker-'));
+  const folder = temporaryFolder();
   let client: OnnxWorkerClient;
   beforeEach(() => {
     client = new OnnxWorkerClient();
@@ -234,7 +234,6 @@ describe('with a real worker', () => {
   });
   afterEach(async () => {
     await client.stop();
-    rmSync(folder, { recursive: true, force: true });
   });
 
   test('answers, reports what fails, and goes on', async () => {

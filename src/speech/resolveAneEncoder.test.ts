@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { resolveAneEncoder } from './resolveAneEncoder.ts';
 
 test('uses the CoreML encoder where its model and helper are', () => {
-  const resources = mkdtempSync(join(tmpdir(), 'vorlen-ane-'));
-  onTestFinished(() => rmSync(resources, { recursive: true }));
+  const resources = temporaryFolder();
   const modelPath = join(resources, 'corvena-ane', 'encoder-ane.mlmodelc');
   mkdirSync(modelPath, { recursive: true });
   writeFileSync(join(modelPath, 'model.mil'), '');

@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import { resourcesFolder } from '../base/folders.ts';
 import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
@@ -24,7 +24,7 @@ const expected = new Map(
 );
 const sample = (name: string) => readFileSync(join(SAMPLES, name));
 
-const userData = mkdtempSync(join(tmpdir(), 'vorlen-speech-'));
+const userData = temporaryFolder();
 const worker = new OnnxWorkerClient();
 let engine: CorvenaLocalAsrManager;
 let workerPid: unknown;
@@ -42,7 +42,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await engine.stop();
   await worker.stop();
-  rmSync(userData, { recursive: true });
 });
 
 const recode = (name: string, ...args: string[]) =>

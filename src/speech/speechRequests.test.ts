@@ -1,15 +1,14 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { RecordingsUnderWay } from './recordingsUnderWay.ts';
 import { speechRequests } from './speechRequests.ts';
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-requests-'));
+  folder = temporaryFolder();
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 const transcribeAudioBuffer = vi.fn(async (audio: Uint8Array) => ({ text: `${audio}`, chunksTotal: 1 }));
 const openFiles = vi.fn(async () => [] as string[]);

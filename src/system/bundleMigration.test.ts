@@ -1,13 +1,11 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import type { ShellMac } from '../shell/contract.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { BundleMigration } from './bundleMigration.ts';
 
 test('who comes from another bundle is told so at every start until it is settled', () => {
-  const userData = mkdtempSync(join(tmpdir(), 'vorlen-migration-'));
+  const userData = temporaryFolder();
   const start = (bundleId: string) =>
     new BundleMigration(createFakeShell({ folders: { userData }, mac: { bundleId } as ShellMac }));
 

@@ -1,7 +1,5 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { EnvironmentManager } from '../base/environmentManager.ts';
 import { changeLanguage, i18nMain } from '../base/i18nMain.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
@@ -13,7 +11,7 @@ import { createSystem } from './createSystem.ts';
 
 /** An application with one window, whose page asks. */
 async function start(platform: NodeJS.Platform = 'linux', mac?: ShellMac) {
-  const userData = mkdtempSync(join(tmpdir(), 'vorlen-system-'));
+  const userData = temporaryFolder();
   const shell = createFakeShell({ folders: { userData }, mac });
   const env: NodeJS.ProcessEnv = {};
   const settings = new EnvironmentManager(userData, env);

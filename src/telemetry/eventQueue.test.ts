@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { EventQueue } from './eventQueue.ts';
 
 interface Entry {
@@ -11,10 +11,9 @@ interface Entry {
 let folder: string;
 let file: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-queue-'));
+  folder = temporaryFolder();
   file = join(folder, 'queue.jsonl');
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 const send = vi.fn(async (_batch: Entry[]) => {});
 const open = () =>

@@ -1,10 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { Socket } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startIngestServer } from '../../test/ingestServer.ts';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import { TelemetryService } from './telemetryService.ts';
 
@@ -16,10 +16,9 @@ beforeAll(async () => {
 });
 afterAll(() => ingest.close());
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'vorlen-telemetry-'));
+  userData = temporaryFolder();
   ingest.forget();
 });
-afterEach(() => rmSync(userData, { recursive: true }));
 
 const inFolder = (file = '') => join(userData, 'telemetry', file);
 

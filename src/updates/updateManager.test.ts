@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { createFakeShell } from '../shell/fake.ts';
 import type { UpdateInfo } from './common/updateChannels.ts';
 import { UpdateManager } from './updateManager.ts';
@@ -12,11 +10,10 @@ const [INSTALL, LATER] = [0, 1];
 let userData: string;
 beforeEach(() => {
   vi.useFakeTimers();
-  userData = mkdtempSync(join(tmpdir(), 'vorlen-updates-'));
+  userData = temporaryFolder();
 });
 afterEach(() => {
   vi.useRealTimers();
-  rmSync(userData, { recursive: true });
 });
 
 /** An installed version 1.0.0 and a feed that offers something. */

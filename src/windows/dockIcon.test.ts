@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { EnvironmentManager } from '../base/environmentManager.ts';
 import type { ShellMac } from '../shell/contract.ts';
 import { applyDockIconSetting, DockIcon } from './dockIcon.ts';
@@ -11,7 +9,7 @@ test.each<[wanted: boolean, hasTray: boolean, shown: boolean]>([
   [false, true, false],
   [false, false, true],
 ])('a dock icon wanted %s, with a tray icon %s, is shown: %s', async (wanted, hasTray, shown) => {
-  const folder = mkdtempSync(join(tmpdir(), 'vorlen-dock-'));
+  const folder = temporaryFolder();
   let visible: boolean | undefined;
   const mac = {
     showDock: async () => {
@@ -25,5 +23,4 @@ test.each<[wanted: boolean, hasTray: boolean, shown: boolean]>([
   await applyDockIconSetting(settings, new DockIcon(mac), hasTray);
   expect(visible).toBe(shown);
   expect(settings.getShowDockIcon()).toBe(shown);
-  rmSync(folder, { recursive: true });
 });

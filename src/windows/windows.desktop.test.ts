@@ -1,12 +1,12 @@
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
 import { signalAll } from '../../test/shell.ts';
+import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { debugLogger } from '../base/debugLogger.ts';
 import { event, request } from '../bridge/channels.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
@@ -43,7 +43,7 @@ const noteChannels = {
   forged: request<() => void>('run-anything'),
 };
 
-const pages = mkdtempSync(join(tmpdir(), 'vorlen-pages-'));
+const pages = temporaryFolder();
 let desktop: Desktop;
 let shell: GtkShell;
 let windows: WindowManager;
@@ -83,7 +83,6 @@ afterEach(async () => {
 afterAll(async () => {
   shell?.disconnect();
   await desktop?.close();
-  rmSync(pages, { recursive: true });
 });
 
 const panel = () => windows.mainWindow as ShellWindow;

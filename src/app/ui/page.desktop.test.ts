@@ -1,13 +1,13 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { bridgeTable } from '../../../test/bridge.ts';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { pageScript } from '../../bridge/pageScript.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
 import { hotkeyChannels } from '../../hotkeys/common/hotkeyChannels.ts';
@@ -21,7 +21,7 @@ const loading: CorvenaSidecarStatus = {
   ...{ healthStatus: 'loading', modelStage: 'downloading', modelProgress: 43 },
 };
 
-const pages = mkdtempSync(join(tmpdir(), 'vorlen-pages-'));
+const pages = temporaryFolder();
 let desktop: Desktop;
 let shell: GtkShell;
 let engine: CorvenaSidecarStatus;
@@ -60,7 +60,6 @@ afterEach(() => {
 afterAll(async () => {
   shell?.disconnect();
   await desktop?.close();
-  rmSync(pages, { recursive: true });
 });
 
 /** Shown when it has loaded, as in the application. */

@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { convertToGnomeFormat, isSameShortcut, isValidShortcut } from './gnomeAccelerator.ts';
 import { GnomeShortcutManager } from './gnomeShortcuts.ts';
 
@@ -35,8 +35,7 @@ test.each([
 });
 
 test('when the person’s own shortcuts can’t be read, nothing is written', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'vorlen-gsettings-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder();
   const tool = join(folder, 'gsettings');
   writeFileSync(tool, `#!/bin/sh\necho "$1" >> ${folder}/calls\n[ "$1" != get ]\n`);
   chmodSync(tool, 0o755);

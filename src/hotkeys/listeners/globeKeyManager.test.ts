@@ -1,19 +1,18 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { checkArchMismatch, GlobeKeyManager } from './globeKeyManager.ts';
 
 let folder: string;
 let manager: GlobeKeyManager;
 let events: string[];
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-keys-'));
+  folder = temporaryFolder();
 });
 afterEach(() => {
   vi.useRealTimers();
   manager?.stop();
-  rmSync(folder, { recursive: true });
 });
 
 /** Runs a shell script in place of the listener; it writes down each start with its arguments. */

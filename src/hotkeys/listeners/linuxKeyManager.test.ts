@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, closeSync, openSync, writeFileSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { LinuxKeyManager } from './linuxKeyManager.ts';
 
 let folder: string;
@@ -11,12 +11,11 @@ let manager: LinuxKeyManager;
 let events: string[];
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-keys-'));
+  folder = temporaryFolder();
 });
 afterEach(() => {
   vi.useRealTimers();
   manager.stop();
-  rmSync(folder, { recursive: true });
 });
 
 /** Runs a shell script in place of the listener; it gets the hotkey as `$1`. */

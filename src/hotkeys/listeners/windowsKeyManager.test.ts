@@ -1,18 +1,17 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { CAPTURE } from './keyListener.ts';
 import { WindowsKeyManager } from './windowsKeyManager.ts';
 
 let folder: string;
 let manager: WindowsKeyManager;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'vorlen-keys-'));
+  folder = temporaryFolder();
 });
 afterEach(() => {
   manager.stop();
-  rmSync(folder, { recursive: true });
 });
 
 /** Runs a shell script in place of the listener; it gets the hotkey as `$1`. */

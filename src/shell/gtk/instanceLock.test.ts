@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 
 /** Longer than a socket's path may be. */
 const DEEP = 'a-rather-long-name-for-a-folder/'.repeat(4);
@@ -27,7 +27,7 @@ const START = `
 let folder: string;
 let running: ChildProcess[] = [];
 beforeEach(() => {
-  folder = join(mkdtempSync(join(tmpdir(), 'vorlen-lock-')), DEEP);
+  folder = join(temporaryFolder(), DEEP);
 });
 afterEach(() => {
   for (const child of running) child.kill('SIGKILL');

@@ -1,6 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { LoginEntry, startCommand } from './loginEntry.ts';
@@ -11,8 +10,10 @@ import sys
 from gi.repository import Gio
 Gio.DesktopAppInfo.new_from_filename(sys.argv[1]).launch([], None)`;
 
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
+
 test('the desktop starts the very command that was written, and nothing once it is removed', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'vorlen-login-'));
+  const folder = temporaryFolder();
   const path = join(folder, 'autostart/vorlen.desktop');
   const heard = join(folder, 'heard');
   const entry = new LoginEntry(path);
@@ -26,7 +27,6 @@ test('the desktop starts the very command that was written, and nothing once it 
 
   await entry.remove();
   expect(entry.exists()).toBe(false);
-  rmSync(folder, { recursive: true });
 });
 
 test.each([

@@ -1,26 +1,17 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { openProfile } from './profile.ts';
 
 let userData: string;
 let pages: string;
 beforeEach(() => {
-  userData = mkdtempSync(join(tmpdir(), 'vorlen-profile-'));
+  userData = temporaryFolder();
   pages = join(userData, 'pages');
   mkdirSync(join(pages, 'localstorage'), { recursive: true });
   writeFileSync(join(pages, 'localstorage/app'), 'the settings');
 });
-afterEach(() => rmSync(userData, { recursive: true }));
 
 test('pages keep their settings with the other data', () => {
   expect(openProfile(userData)).toEqual({ folder: pages, isLasting: true });

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { bytesOf } from '../../base/floatBytes.ts';
 import { corvenaLoad, corvenaTranscribe, corvenaUnload } from './corvena.ts';
 import { parseVocabulary } from './corvenaVocab.ts';
@@ -19,7 +19,7 @@ const paths = {
   vocabPath: join(TONES, 'v3_e2e_rnnt_vocab.txt'),
   aneEncoder: null,
 };
-const folder = mkdtempSync(join(tmpdir(), 'vorlen-tones-'));
+const folder = temporaryFolder();
 
 /** Each tone as its frequency (0 is silence) and how many encoder frames it lasts. */
 function play(...tones: [hz: number, frames: number][]): { pcmBuffer: Uint8Array } {
@@ -32,7 +32,6 @@ function play(...tones: [hz: number, frames: number][]): { pcmBuffer: Uint8Array
 beforeEach(() => {
   corvenaUnload();
 });
-afterAll(() => rmSync(folder, { recursive: true }));
 
 test.each([
   [
