@@ -111,7 +111,9 @@ export class LlamaProcess {
       '/v1/chat/completions',
       COMPLETION_TIMEOUT_MS,
       JSON.stringify(request),
-    ).catch((error: Error) => {
+    ).catch(async (error: Error) => {
+      // A killed program closes its lines at once, but takes its time to end.
+      this.ready &&= await this.checkHealth();
       throw error === TIMED_OUT ? error : new Error(`llama-server request failed: ${error.message}`);
     });
     const elapsed = Math.round(performance.now() - startedAt);

@@ -112,7 +112,6 @@ describe('in the middle of an answer', () => {
     await vi.waitUntil(isComputing);
     process.kill(pid(), 'SIGKILL');
     await answer;
-    await vi.waitUntil(() => !manager.ready);
     await expect(manager.inference(QUESTION)).rejects.toThrow('llama-server is not running');
     expect(manager.getStatus()).toMatchObject({
       running: false,
