@@ -3,7 +3,6 @@ import { mkdir, rm, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { crc32 } from 'node:zlib';
 import type { Entry } from 'yauzl';
 
 const FILE_KIND = 0o170000;
@@ -98,6 +97,7 @@ const isLink = (entry: Entry): boolean => (modeOf(entry) & FILE_KIND) === SYMBOL
 
 const checked = (entry: Entry) =>
   async function* (chunks: AsyncIterable<Buffer>) {
+    const { crc32 } = await import('node:zlib'); // takes 10 ms, and few ever unpack anything
     let sum = 0;
     for await (const chunk of chunks) {
       sum = crc32(chunk, sum);

@@ -264,6 +264,7 @@ test('a server that hangs is replaced at the next start', async () => {
   vi.advanceTimersByTime(15_000);
   vi.useRealTimers();
   await vi.waitUntil(() => !manager.ready, 30_000);
+  process.kill(hung, 'SIGCONT'); // or it would take five seconds more to end
   await manager.start(model);
   expect(pid()).not.toBe(hung);
   expect(await manager.inference(QUESTION)).toBe('Hello from here.');
