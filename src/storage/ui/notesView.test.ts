@@ -228,6 +228,24 @@ test('a chat about a note is kept with it, and a deleted one stays closed', asyn
   expect(result.current).toMatchObject({ agentState: 'idle', messages: [] });
 });
 
+test('a conversation that loads too late does not come to the next note', async () => {
+  const loading = Promise.withResolvers<object[]>();
+  const { calls } = stubBridge({
+    getConversationsForNote: async (id: number) => (id === 10 ? [{ id: 1 }] : []),
+    getAgentConversation: { deleted_at: null },
+    getAgentMessages: () => loading.promise,
+    createAgentConversation: { id: 3 },
+    processLocalReasoning: { success: true, text: 'Two litres' },
+  });
+  const { result, rerender } = renderHook(useEmbeddedChat, { initialProps: note });
+  await act(async () => {}); // by now it is asked for
+  await act(async () => rerender({ ...note, noteId: 11 }));
+  await act(async () => loading.resolve([{ id: 5, role: 'user', content: 'Hello' }]));
+  expect(result.current).toMatchObject({ messages: [], activeConversationId: null });
+  await act(() => result.current.sendMessage('How much?'));
+  expect(calls).toContainEqual(['addAgentMessage', 3, 'user', 'How much?']);
+});
+
 test('people are shown once what notes are for', () => {
   useSettingsStore.setState({ useCleanupModel: true, cleanupModel: '' });
   const { result } = renderHook(() => useNotesOnboarding());

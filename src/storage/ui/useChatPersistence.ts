@@ -9,9 +9,13 @@ export interface Message {
 }
 
 /** The messages on the screen, and the conversation that keeps them. */
-export function useChatPersistence(onConversationCreated: (id: number) => void) {
+export function useChatPersistence(onConversation: (id: number | null) => void) {
   const [messages, setMessages] = useState<Message[]>([]);
   const conversation = useRef<number | null>(null);
+  const open = (id: number | null) => {
+    conversation.current = id;
+    onConversation(id);
+  };
   const save = async (role: Message['role'], content: string) => {
     if (conversation.current !== null) {
       await globalThis.bridge.addAgentMessage(conversation.current, role, content);
@@ -21,22 +25,20 @@ export function useChatPersistence(onConversationCreated: (id: number) => void) 
     messages,
     setMessages,
     handleNewChat() {
-      conversation.current = null;
+      open(null);
       setMessages([]);
     },
     async loadConversation(id: number) {
-      conversation.current = id;
+      open(id);
       const loaded = await globalThis.bridge.getAgentMessages(id);
       if (conversation.current !== id) return; // another one has been opened since
       setMessages(
         loaded.map(({ id, role, content }) => ({ id: `${id}`, role, content, isStreaming: false })),
       );
     },
-    async createConversation(title: string, noteId: number | null): Promise<number> {
+    async createConversation(title: string, noteId: number | null) {
       const { id } = await globalThis.bridge.createAgentConversation(title, noteId);
-      conversation.current = id;
-      onConversationCreated(id);
-      return id;
+      open(id);
     },
     saveUserMessage: (text: string) => save('user', text),
     saveAssistantMessage: (content: string) => save('assistant', content),

@@ -47,13 +47,11 @@ export function useEmbeddedChat(options: EmbeddedChatOptions) {
   function startNewChat() {
     cancelStream();
     handleNewChat();
-    setConversationId(null);
   }
 
   async function switchConversation(id: number) {
     cancelStream();
     await loadConversation(id);
-    setConversationId(id);
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another note begins anew
