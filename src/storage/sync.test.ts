@@ -74,6 +74,9 @@ test('a conversation from the cloud comes with exactly its messages, or not at a
     updated_at: expect.stringMatching(/T.*Z$/),
     messages: [{ content: 'Borscht?' }, { metadata: '{"model":"small"}' }],
   });
+  const silent = { role: null, content: null, metadata: null, created_at: null } as object;
+  await page.upsertConversationFromCloud(copy, [silent]);
+  expect(await page.getAgentMessages(id)).toMatchObject([{ role: 'user', content: '', metadata: null }]);
   await page.upsertConversationFromCloud(copy);
   expect(await page.getAgentMessages(id)).toEqual([]);
 });

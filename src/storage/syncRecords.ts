@@ -122,9 +122,10 @@ export function syncRecords(database: Database) {
           { created_at: copy.created_at ?? now },
         );
         sql.run`DELETE FROM agent_messages WHERE conversation_id = ${conversation.id}`;
-        for (const { role = 'user', content = '', metadata, created_at = now } of messages) {
-          sql.run`INSERT INTO agent_messages (conversation_id, role, content, metadata, created_at) VALUES
-            (${conversation.id}, ${role}, ${content}, ${metadata ? JSON.stringify(metadata) : null}, ${created_at})`;
+        for (const { role, content, metadata, created_at } of messages) {
+          sql.run`INSERT INTO agent_messages (conversation_id, role, content, metadata, created_at)
+            VALUES (${conversation.id}, ${role ?? 'user'}, ${content ?? ''},
+              ${metadata ? JSON.stringify(metadata) : null}, ${created_at ?? now})`;
         }
         return conversation;
       }),
