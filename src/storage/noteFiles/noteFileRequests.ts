@@ -10,20 +10,12 @@ export function noteFileRequests(
 ) {
   const { mirror } = noteFiles;
   const defaultPath = join(app.getFolder('userData'), 'notes');
-  /** Answers no error: the log has it. */
-  const show = async (
-    failure: string,
-    find: () => Promise<string | null>,
-    open: (path: string) => Promise<void>,
-  ) => {
-    let isThere = false;
-    const { success } = await attempt(failure, async () => {
+  const show = (failure: string, find: () => Promise<string | null>, open: (path: string) => Promise<void>) =>
+    orElse({ success: false }, failure, async () => {
       const path = await find();
-      isThere = path !== null;
       if (path !== null) await open(path);
+      return { success: path !== null };
     });
-    return { success: success && isThere };
-  };
   const rebuild = async (failure: string, path?: string) =>
     noteFiles.isEnabled()
       ? attempt(failure, () => noteFiles.rebuild(path || mirror.getBasePath() || defaultPath))
@@ -40,13 +32,23 @@ export function noteFileRequests(
     noteFilesSetPath: (path) => rebuild('Failed to set note-files path', path),
     noteFilesRebuild: () => rebuild('Failed to rebuild note files'),
     noteFilesGetDefaultPath: () => defaultPath,
-    async noteFilesPickFolder() {
-      const path = await dialogs.openFolder({});
-      return path ? { canceled: false, path } : { canceled: true };
-    },
+    noteFilesPickFolder: () =>
+      orElse({ canceled: true }, 'Failed to pick folder', async () => {
+        const path = await dialogs.openFolder({});
+        return path ? { canceled: false, path } : { canceled: true };
+      }),
     showNoteFile: (noteId) =>
       show('Failed to show note file', () => mirror.getNotePath(noteId), opener.showInFolder),
     showFolderInExplorer: (name) =>
       show('Failed to show folder', () => mirror.getFolderPath(name), opener.openPath),
   } satisfies Handlers<typeof noteFileChannels>;
+}
+
+/** What the work answers, or that when it fails. The log has the error. */
+async function orElse<T>(otherwise: T, failure: string, work: () => Promise<T>): Promise<T> {
+  let answer = otherwise;
+  await attempt(failure, async () => {
+    answer = await work();
+  });
+  return answer;
 }

@@ -13,6 +13,7 @@ import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
 import { openStorage } from '../../../test/storage.ts';
+import { FakeDialogs } from '../../shell/fakeServices.ts';
 
 let storage: Awaited<ReturnType<typeof openStorage>>;
 let page: typeof storage.page;
@@ -143,6 +144,14 @@ test('nothing is written while people don’t want it, and everything once they 
   await page.noteFilesSetEnabled(true);
   expect(readdirSync(join(storage.userData, 'notes/Personal'))).toEqual(['1-first.md', '2-third.md']);
   expect(await page.noteFilesGetDefaultPath()).toBe(join(storage.userData, 'notes'));
+});
+
+test('people choose the place in a dialog', async () => {
+  expect(await page.noteFilesPickFolder()).toEqual({ canceled: true });
+  storage.shell.dialogs.answers.push(place);
+  expect(await page.noteFilesPickFolder()).toEqual({ canceled: false, path: place });
+  vi.spyOn(FakeDialogs.prototype, 'openFolder').mockRejectedValueOnce(new Error('The desktop is gone'));
+  expect(await page.noteFilesPickFolder()).toEqual({ canceled: true });
 });
 
 test('a place that takes no files is told of, and no note is lost', async () => {
