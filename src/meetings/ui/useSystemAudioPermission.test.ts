@@ -36,6 +36,17 @@ test.each([
   },
 );
 
+test('who asks for access while it is still being checked gets the same answer', async () => {
+  const checked = Promise.withResolvers<object>();
+  const { result } = await open('linux', {
+    checkSystemAudioAccess: () => checked.promise,
+    requestSystemAudioAccess: granted,
+  });
+  const request = result.current.request();
+  await act(async () => checked.resolve(native));
+  expect(await act(() => request)).toBe(true);
+});
+
 test('a Mac is asked again when its person comes back', async () => {
   const { result, answers, calls } = await open('darwin', { checkSystemAudioAccess: native });
   await waitFor(() => expect(result.current.mode).toBe('native'));

@@ -11,22 +11,25 @@ export function useSystemAudioPermission() {
   const isMacOS = getCachedPlatform() === 'darwin';
   const [access, setAccess] = useState<SystemAudioAccessResult>();
   const [isChecking, setIsChecking] = useState(false);
-  const isBusy = useRef(false);
+  const underWay = useRef<Promise<SystemAudioAccessResult | undefined>>(undefined);
 
-  const check = useCallback(async () => {
-    if (isBusy.current) return undefined;
-    isBusy.current = true;
-    setIsChecking(true);
-    try {
-      const answer = (await globalThis.bridge?.checkSystemAudioAccess()) ?? DEFAULT_SYSTEM_AUDIO_ACCESS;
-      setAccess(answer);
-      return answer;
-    } catch {
-      return undefined; // what was known holds
-    } finally {
-      isBusy.current = false;
-      setIsChecking(false);
-    }
+  /** One at a time: it may take the desktop seconds to answer. */
+  const check = useCallback(() => {
+    const ask = async () => {
+      setIsChecking(true);
+      try {
+        const answer = (await globalThis.bridge?.checkSystemAudioAccess()) ?? DEFAULT_SYSTEM_AUDIO_ACCESS;
+        setAccess(answer);
+        return answer;
+      } catch {
+        return undefined; // what was known holds
+      } finally {
+        underWay.current = undefined;
+        setIsChecking(false);
+      }
+    };
+    underWay.current ??= ask();
+    return underWay.current;
   }, []);
 
   useEffect(() => {
