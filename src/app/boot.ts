@@ -106,11 +106,10 @@ function createRooms(
   const { engine } = open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
   const storage = open(createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats));
-  const { databaseManager } = storage;
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   const { clipboardManager } = open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
-  const meetings = open(createMeetings(shell, ipcHandlers, { windowManager, hotkeys, databaseManager }));
+  const meetings = open(createMeetings(shell, ipcHandlers, { windowManager, hotkeys, storage }));
   open(createTranscripts(shell, { engine, windowManager, storage, meetings }));
   const { updates } = open(createUpdates(shell, windowManager, shutDown));
   open(createLanguageModels(shell, settings));

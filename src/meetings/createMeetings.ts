@@ -1,6 +1,6 @@
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { Shell } from '../shell/contract.ts';
-import type { DatabaseManager } from '../storage/databaseManager.ts';
+import type { StorageWorld } from '../storage/storageWorld.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import { calendarRequests } from './calendar/calendarRequests.ts';
 import { GoogleCalendarManager } from './calendar/googleCalendarManager.ts';
@@ -21,16 +21,17 @@ import { TranscriptionPreview } from './transcriptionPreview.ts';
 interface Others {
   windowManager: WindowManager;
   hotkeys: { onRecording(listener: (isRecording: boolean) => void): void };
-  databaseManager: Pick<DatabaseManager, 'notes' | 'calendar' | 'googleAccounts'>;
+  storage: Pick<StorageWorld, 'databaseManager' | 'noteChanges'>;
 }
 
 /** Notices that a meeting is going on, hears it, and knows which one it may be. */
 export function createMeetings(
   shell: Shell,
   ipcHandlers: IPCHandlers,
-  { windowManager, hotkeys, databaseManager }: Others,
+  { windowManager, hotkeys, storage }: Others,
   { audioActivityDetector = new AudioActivityDetector() } = {},
 ) {
+  const { databaseManager } = storage;
   const notificationPrefs = allOff();
   const googleCalendarManager = new GoogleCalendarManager({
     shell,
@@ -47,7 +48,7 @@ export function createMeetings(
     meetingProcessDetector: new MeetingProcessDetector({ mac: shell.mac }),
     notification,
     notificationPrefs,
-    databaseManager,
+    storage,
     controlPanel: windowManager.controlPanel,
     ipcHandlers,
   });

@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openStorage } from '../../test/storage.ts';
 import { IPCHandlers } from '../bridge/ipcHandlers.ts';
@@ -18,7 +20,8 @@ const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).t
 
 /** Begins the detection, with a microphone that a test uses as another program would. */
 async function open() {
-  const { databaseManager, shell } = await openStorage();
+  const storage = await openStorage();
+  const { databaseManager, shell } = storage;
   const windowManager = new WindowManager(shell);
   const ipcHandlers = new IPCHandlers(shell);
   let hear = (_isActive: boolean) => {};
@@ -39,7 +42,7 @@ async function open() {
   const meetings = createMeetings(
     shell,
     ipcHandlers,
-    { windowManager, hotkeys, databaseManager },
+    { windowManager, hotkeys, storage },
     { audioActivityDetector: new AudioActivityDetector(() => microphone, 'linux') },
   );
   ipcHandlers.register(meetings.channels, meetings.requests);
@@ -55,6 +58,7 @@ async function open() {
     ask,
     told,
     windowManager,
+    storage,
     databaseManager,
     dictate: (isRecording: boolean) => setDictating(isRecording),
     /** Another program records, after a quiet minute. */
@@ -95,13 +99,16 @@ test('another program that records is a meeting, once; a quiet minute later the 
 });
 
 test('the first answer makes the note, and a second one no other', async () => {
-  const { record, ask, told, databaseManager, windowManager } = await open();
+  const { record, ask, told, storage, databaseManager, windowManager } = await open();
+  await storage.requests.noteFilesSetEnabled(true, undefined, undefined);
   await record();
   const answers = [1, 2].map(() => ask('meeting-notification-respond', DETECTED, 'start'));
   expect(await Promise.all(answers)).toEqual([{ success: true }, { success: true }]);
   const note = { title: 'New note', note_type: 'meeting', folder_id: expect.any(Number) };
   expect(databaseManager.notes.getNotes()).toEqual([expect.objectContaining(note)]);
+  await storage.sidecars.storage();
   expect(told('note-added')).toEqual([expect.objectContaining(note)]);
+  expect(readdirSync(join(storage.userData, 'notes/Meetings'))).toEqual(['1-new-note.md']);
   expect(windowManager.controlPanel.consumePendingMeetingNoteNavigation()).toMatchObject({
     noteId: 1,
     trigger: 'calendar-join',

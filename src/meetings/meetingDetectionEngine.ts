@@ -1,8 +1,7 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import type { IPCHandlers } from '../bridge/ipcHandlers.ts';
 import type { CalendarEvent } from '../storage/common/calendar.ts';
-import { noteChannels } from '../storage/common/noteChannels.ts';
-import type { DatabaseManager } from '../storage/databaseManager.ts';
+import type { StorageWorld } from '../storage/storageWorld.ts';
 import type { ControlPanel } from '../windows/controlPanel.ts';
 import type { GoogleCalendarManager } from './calendar/googleCalendarManager.ts';
 import {
@@ -36,7 +35,7 @@ interface World {
     'onTimeout' | 'showMeetingNotification' | 'dismissMeetingNotification'
   >;
   notificationPrefs: NotificationPreferences;
-  databaseManager: Pick<DatabaseManager, 'notes' | 'calendar'>;
+  storage: Pick<StorageWorld, 'databaseManager' | 'noteChanges'>;
   controlPanel: Pick<ControlPanel, 'queueMeetingNoteNavigation'>;
   ipcHandlers: Pick<IPCHandlers, 'broadcastToWindows'>;
 }
@@ -193,7 +192,7 @@ export class MeetingDetectionEngine {
 
   async joinCalendarMeeting(eventId: string, trigger: Trigger = 'calendar-join'): Promise<void> {
     debugLogger.info('Joining calendar meeting', { eventId, trigger }, 'meeting');
-    const event = this.#world.databaseManager.calendar.getCalendarEventById(eventId);
+    const event = this.#world.storage.databaseManager.calendar.getCalendarEventById(eventId);
     if (event) await this.#takeNotes(event, trigger);
     else debugLogger.error('Calendar event not found', { eventId }, 'meeting');
   }
@@ -201,32 +200,32 @@ export class MeetingDetectionEngine {
   /** Of the meeting that the calendar knows to be under way, if there is one. */
   async startManualMeeting(): Promise<void> {
     debugLogger.info('Starting manual meeting', undefined, 'meeting');
-    const [event = inventEvent('manual')] = this.#world.databaseManager.calendar.getActiveEvents();
+    const [event = inventEvent('manual')] = this.#world.storage.databaseManager.calendar.getActiveEvents();
     await this.#takeNotes(event, 'hotkey');
   }
 
   async #takeNotes(event: CalendarEvent, trigger: Trigger): Promise<void> {
-    const { databaseManager, controlPanel, ipcHandlers } = this.#world;
+    const { databaseManager, noteChanges } = this.#world.storage;
     const { notes, calendar } = databaseManager;
     const { note } = notes.saveNote(event.summary || 'New note', '', 'meeting');
     if (!note.folder_id) {
       debugLogger.error('There is no folder for the notes of meetings', { noteId: note.id }, 'meeting');
       return;
     }
-    ipcHandlers.broadcastToWindows(noteChannels.onNoteAdded, note);
+    noteChanges.added(note);
     if (isInCalendar(event)) {
       const linked = notes.updateNote(note.id, {
         calendar_event_id: event.id,
         participants: calendar.getCalendarEventById(event.id)?.attendees || undefined,
       });
-      if (linked.note) ipcHandlers.broadcastToWindows(noteChannels.onNoteUpdated, linked.note);
+      if (linked.note) noteChanges.updated(linked.note);
     }
     this.setMeetingModeActive(true);
     const left = Date.parse(event.end_time) - Date.now();
     this.#eventEnd = setTimeout(() => this.setMeetingModeActive(false), left);
     try {
       const navigation = { noteId: note.id, folderId: note.folder_id, event, trigger };
-      await controlPanel.queueMeetingNoteNavigation(navigation);
+      await this.#world.controlPanel.queueMeetingNoteNavigation(navigation);
     } catch (error) {
       this.setMeetingModeActive(false);
       throw error;

@@ -24,8 +24,7 @@ beforeAll(async () => {
   const { shell, desktop } = stage;
   windowManager = new WindowManager(shell);
   const ipcHandlers = new IPCHandlers(shell);
-  const { databaseManager } = await openStorage();
-  const others = { windowManager, databaseManager, hotkeys: { onRecording() {} } };
+  const others = { windowManager, storage: await openStorage(), hotkeys: { onRecording() {} } };
   const microphone = () => findMicrophone({ env: desktop.env });
   const audioActivityDetector = new AudioActivityDetector(microphone, 'linux');
   meetings = createMeetings(shell, ipcHandlers, others, { audioActivityDetector });
