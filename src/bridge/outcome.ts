@@ -5,12 +5,15 @@ export interface Failure {
   error: string;
 }
 
+export const SUCCESS = { success: true } as const;
+export const refuse = (error: string): Failure => ({ success: false, error });
+
 /** Runs what may well fail, and answers how it went. */
 export async function outcomeOf(work: () => unknown): Promise<Outcome> {
   try {
     await work();
-    return { success: true };
+    return SUCCESS;
   } catch (error) {
-    return { success: false, error: (error as Error).message };
+    return refuse((error as Error).message);
   }
 }

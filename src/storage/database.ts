@@ -9,6 +9,8 @@ interface Connection {
   sql: SQLTagStore;
 }
 
+type Work<T> = (sql: SQLTagStore, database: DatabaseSync) => T;
+
 const SQLITE_FULL = 13;
 /** The first page, which holds no table yet. */
 const EMPTY_DATABASE_BYTES = 4096;
@@ -35,7 +37,7 @@ export class Database {
   }
 
   /** Does one operation on the records. When it fails, the log says `failure`, and the caller gets the error. */
-  run<T>(failure: string, work: (sql: SQLTagStore, database: DatabaseSync) => T, scope = 'database'): T {
+  run<T>(failure: string, work: Work<T>, scope = 'database'): T {
     try {
       if (!this.#connection) throw new Error('Database not initialized');
       return work(this.#connection.sql, this.#connection.database);
@@ -46,9 +48,15 @@ export class Database {
   }
 
   /** The same for an operation that changes several rows: all of them, or none. */
-  transact<T>(failure: string, work: (sql: SQLTagStore, database: DatabaseSync) => T, scope?: string): T {
+  transact<T>(failure: string, work: Work<T>, scope?: string): T {
     return this.run(failure, (sql, database) => transaction(database, () => work(sql, database)), scope);
   }
+
+  /** The same two, whose failures stand under that name in the log. */
+  withScope = (scope: string): Pick<Database, 'run' | 'transact'> => ({
+    run: (failure, work) => this.run(failure, work, scope),
+    transact: (failure, work) => this.transact(failure, work, scope),
+  });
 
   /** From here on every operation fails. */
   close(): void {

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { Handlers } from '../bridge/channels.ts';
+import { refuse } from '../bridge/outcome.ts';
 import type { ShellDialogs } from '../shell/contract.ts';
 import { asPlainText } from './asPlainText.ts';
 import type { exportChannels } from './common/exportChannels.ts';
@@ -16,8 +17,6 @@ const FILTERS = {
   json: { name: 'JSON', extensions: ['json'] },
 };
 type Format = keyof typeof FILTERS;
-
-const refuse = (error: string) => ({ success: false, error });
 
 export function exportRequests(
   databaseManager: DatabaseManager,

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { debugLogger } from '../base/debugLogger.ts';
 import { seal, unseal } from '../base/sealedText.ts';
 import type { SecretCrypto } from '../base/secretCrypto.ts';
+import { SUCCESS } from '../bridge/outcome.ts';
 import type { Database } from './database.ts';
 
 export interface GoogleTokens {
@@ -32,6 +33,7 @@ type Cipher = Pick<SecretCrypto, 'isAvailable' | 'encrypt' | 'decrypt'>;
  * listed, and has to be connected again.
  */
 export function googleAccountRecords(database: Database, secretCrypto: Cipher) {
+  const { run, transact } = database.withScope('gcal');
   const keyOfThisRun = randomBytes(32);
 
   const encrypt = async (text: string): Promise<Uint8Array> =>
@@ -69,22 +71,18 @@ export function googleAccountRecords(database: Database, secretCrypto: Cipher) {
       debugLogger.error(failure, { error: error.message }, 'gcal');
       throw error;
     });
-    return database.transact(
-      failure,
-      (sql) => {
-        // An old file may lack the unique index that an upsert needs.
-        const { changes } = sql.run`UPDATE google_calendar_tokens
+    return transact(failure, (sql) => {
+      // An old file may lack the unique index that an upsert needs.
+      const { changes } = sql.run`UPDATE google_calendar_tokens
           SET access_token = ${access}, refresh_token = ${refresh}, expires_at = ${expires_at}, scope = ${scope},
             updated_at = CURRENT_TIMESTAMP
           WHERE google_email = ${google_email}`;
-        if (!changes && mayConnect) {
-          sql.run`INSERT INTO google_calendar_tokens (google_email, access_token, refresh_token, expires_at, scope)
+      if (!changes && mayConnect) {
+        sql.run`INSERT INTO google_calendar_tokens (google_email, access_token, refresh_token, expires_at, scope)
             VALUES (${google_email}, ${access}, ${refresh}, ${expires_at}, ${scope})`;
-        }
-        return { success: true as const };
-      },
-      'gcal',
-    );
+      }
+      return SUCCESS;
+    });
   }
 
   return {
@@ -95,64 +93,52 @@ export function googleAccountRecords(database: Database, secretCrypto: Cipher) {
 
     /** Of the account that was connected first. */
     async getGoogleTokens(): Promise<GoogleTokensRow | null> {
-      const row = database.run(
+      const row = run(
         'Error getting Google tokens',
         (sql) => sql.get`SELECT * FROM google_calendar_tokens ORDER BY id LIMIT 1`,
-        'gcal',
       );
       return row ? open(row as unknown as StoredTokens) : null;
     },
 
     async getGoogleTokensByEmail(email: string): Promise<GoogleTokensRow | null> {
-      const row = database.run(
+      const row = run(
         'Error getting Google tokens by email',
         (sql) => sql.get`SELECT * FROM google_calendar_tokens WHERE google_email = ${email} ORDER BY id`,
-        'gcal',
       );
       return row ? open(row as unknown as StoredTokens) : null;
     },
 
     async getAllGoogleTokens(): Promise<GoogleTokensRow[]> {
-      const rows = database.run(
+      const rows = run(
         'Error getting all Google tokens',
         (sql) => sql.all`SELECT * FROM google_calendar_tokens ORDER BY id`,
-        'gcal',
       );
       const opened = await Promise.all(rows.map((row) => open(row as unknown as StoredTokens)));
       return opened.filter((row) => row !== null);
     },
 
     getGoogleAccounts: () =>
-      database.run(
+      run(
         'Error getting Google accounts',
         (sql) =>
           sql.all`SELECT google_email AS email FROM google_calendar_tokens
             ORDER BY created_at, id` as unknown as { email: string }[],
-        'gcal',
       ),
 
     /** With its calendars and their events. */
     removeGoogleAccount: (email: string) =>
-      database.transact(
-        'Error removing Google account',
-        (sql) => {
-          sql.run`DELETE FROM calendar_events
+      transact('Error removing Google account', (sql) => {
+        sql.run`DELETE FROM calendar_events
             WHERE calendar_id IN (SELECT id FROM google_calendars WHERE account_email = ${email})`;
-          sql.run`DELETE FROM google_calendars WHERE account_email = ${email}`;
-          sql.run`DELETE FROM google_calendar_tokens WHERE google_email = ${email}`;
-          return { success: true as const };
-        },
-        'gcal',
-      ),
+        sql.run`DELETE FROM google_calendars WHERE account_email = ${email}`;
+        sql.run`DELETE FROM google_calendar_tokens WHERE google_email = ${email}`;
+        return SUCCESS;
+      }),
 
     deleteGoogleTokens: () =>
-      database.run(
-        'Error deleting Google tokens',
-        (sql) => {
-          sql.run`DELETE FROM google_calendar_tokens`;
-          return { success: true as const };
-        },
-        'gcal',
-      ),
+      run('Error deleting Google tokens', (sql) => {
+        sql.run`DELETE FROM google_calendar_tokens`;
+        return SUCCESS;
+      }),
   };
 }

@@ -5,6 +5,7 @@ import { asQuery, asWords } from './searchQuery.ts';
 
 /** The notes. A deleted one stays as a tombstone until the cloud has deleted its copy. */
 export function noteRecords(database: Database) {
+  const { run } = database.withScope('notes');
   return {
     saveNote: (
       title: string,
@@ -14,7 +15,7 @@ export function noteRecords(database: Database) {
       audioDuration: number | null = null,
       folderId: number | null = null,
     ) =>
-      database.run('Error saving note', (sql) => {
+      run('Error saving note', (sql) => {
         const usualFolder = noteType === 'meeting' ? 'Meetings' : 'Personal';
         const note = sql.get`
           INSERT INTO notes
@@ -27,14 +28,14 @@ export function noteRecords(database: Database) {
 
     /** A tombstone, too. */
     getNote: (id: number) =>
-      database.run(
+      run(
         'Error getting note',
         (sql) => (sql.get`SELECT * FROM notes WHERE id = ${id}` as NoteItem | undefined) ?? null,
       ),
 
     /** Finds the ids first: sorting moves rows about, and these hold whole notes. */
     getNotes: (noteType: NoteItem['note_type'] | null = null, limit = 100, folderId: number | null = null) =>
-      database.run(
+      run(
         'Error getting notes',
         (sql) =>
           sql.all`SELECT * FROM notes WHERE id IN (
@@ -47,7 +48,7 @@ export function noteRecords(database: Database) {
 
     /** For going through all of them, a few at a time. */
     getNotesAfter: (id: number, limit: number) =>
-      database.run(
+      run(
         'Error getting notes',
         (sql) =>
           sql.all`SELECT * FROM notes WHERE id > ${id} AND deleted_at IS NULL
@@ -56,7 +57,7 @@ export function noteRecords(database: Database) {
 
     /** In the order of their ids, without the deleted ones. */
     getNotesByIds: (ids: number[]) =>
-      database.run(
+      run(
         'Error getting notes by ids',
         (sql) =>
           sql.all`SELECT notes.* FROM json_each(${JSON.stringify(ids)}) AS wanted JOIN notes ON notes.id = wanted.value
@@ -65,7 +66,7 @@ export function noteRecords(database: Database) {
 
     /** Of those written since then, or of all. */
     getNoteIds: (since = '0000-01-01'): number[] =>
-      database.run('Error getting note ids', (sql) =>
+      run('Error getting note ids', (sql) =>
         sql.all`SELECT id FROM notes WHERE deleted_at IS NULL AND julianday(updated_at) >= julianday(${since})
           ORDER BY julianday(updated_at) DESC, id DESC`.map(({ id }) => Number(id)),
       ),
@@ -73,7 +74,7 @@ export function noteRecords(database: Database) {
     updateNote(id: number, updates: NoteUpdates): { success: boolean; note?: NoteItem } {
       const columns = CHANGEABLE.filter((column) => updates[column] !== undefined);
       if (!columns.length) return { success: false };
-      return database.run('Error updating note', (_, connection) => {
+      return run('Error updating note', (_, connection) => {
         const assignments = columns.map((column) => `${column} = ?`).join(', ');
         const [note] = connection
           .prepare(`UPDATE notes SET ${assignments}, updated_at = CURRENT_TIMESTAMP WHERE id = ? RETURNING *`)
@@ -83,7 +84,7 @@ export function noteRecords(database: Database) {
     },
 
     deleteNote: (id: number) =>
-      database.run('Error deleting note', (sql) => {
+      run('Error deleting note', (sql) => {
         const { changes } = sql.run`
           UPDATE notes SET deleted_at = CURRENT_TIMESTAMP, updated_at = CURRENT_TIMESTAMP, sync_status = 'pending'
           WHERE id = ${id} AND deleted_at IS NULL`;
@@ -91,7 +92,7 @@ export function noteRecords(database: Database) {
       }),
 
     searchNotes: (query: string, limit = 50): NoteItem[] =>
-      database.run('Error searching notes', (sql) => {
+      run('Error searching notes', (sql) => {
         const search = (match: string) =>
           sql.all`SELECT notes.* FROM notes_fts JOIN notes ON notes.id = notes_fts.rowid
             WHERE notes_fts MATCH ${match} AND deleted_at IS NULL
@@ -106,8 +107,8 @@ export function noteRecords(database: Database) {
       }),
 
     updateNoteCloudId: (id: number, cloudId: string) =>
-      database.run(
-        'Error updating note cloud id',
+      run(
+        'Error updating note cloud_id',
         (sql) =>
           sql.get`UPDATE notes SET cloud_id = ${cloudId} WHERE id = ${id} RETURNING *` as
             | NoteItem

@@ -1,4 +1,5 @@
 import { bytesOf, floatsOf } from '../base/floatBytes.ts';
+import { SUCCESS } from '../bridge/outcome.ts';
 import type {
   NoteSpeakerEmbedding,
   SpeakerMapping,
@@ -6,8 +7,6 @@ import type {
   SpeakerProfileInfo,
 } from './common/speakers.ts';
 import type { Database } from './database.ts';
-
-const SUCCESS = { success: true as const };
 
 /** The share of a new sample in a voice that is known. */
 const NEW_SAMPLE_WEIGHT = 0.3;

@@ -1,4 +1,5 @@
 import type { SQLInputValue } from 'node:sqlite';
+import { SUCCESS } from '../bridge/outcome.ts';
 import type { Conversation } from './common/conversationChannels.ts';
 import type { FolderItem } from './common/folderChannels.ts';
 import type { NoteItem } from './common/noteChannels.ts';
@@ -69,7 +70,7 @@ export function syncRecords(database: Database) {
     markNoteSyncError: (id: number) =>
       database.run('Error marking note sync error', (sql) => {
         sql.run`UPDATE notes SET sync_status = 'error' WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
     hardDeleteNote: notes.purge,
 
@@ -174,7 +175,7 @@ function syncedTable<T>(database: Database, name: string, table: string, clientI
         connection
           .prepare(`UPDATE ${table} SET sync_status = 'synced', cloud_id = ? WHERE id = ?`)
           .run(cloudId, id);
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     /** For good, and with all that belongs to it. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { SUCCESS } from '../../bridge/outcome.ts';
 import type {
   AgentMessage,
   Conversation,
@@ -85,7 +86,7 @@ export function conversationRecords(database: Database) {
     updateAgentConversationTitle: (id: number, title: string) =>
       database.run('Error updating agent conversation title', (sql) => {
         sql.run`UPDATE agent_conversations SET title = ${title}, updated_at = CURRENT_TIMESTAMP WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     addAgentMessage: (
@@ -133,19 +134,19 @@ export function conversationRecords(database: Database) {
     archiveAgentConversation: (id: number) =>
       database.run('Error archiving agent conversation', (sql) => {
         sql.run`UPDATE agent_conversations SET archived_at = CURRENT_TIMESTAMP WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     unarchiveAgentConversation: (id: number) =>
       database.run('Error unarchiving agent conversation', (sql) => {
         sql.run`UPDATE agent_conversations SET archived_at = NULL WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     updateAgentConversationCloudId: (id: number, cloudId: string) =>
       database.run('Error updating agent conversation cloud_id', (sql) => {
         sql.run`UPDATE agent_conversations SET cloud_id = ${cloudId} WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
   };
 }

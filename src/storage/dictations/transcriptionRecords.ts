@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { SUCCESS } from '../../bridge/outcome.ts';
 import type {
   SavedTranscription,
   SaveTranscriptionOptions,
@@ -60,7 +61,7 @@ export function transcriptionRecords(database: Database) {
     updateTranscriptionText: (id: number, text: string, rawText: string | null) =>
       database.run('Error updating transcription text', (sql) => {
         sql.run`UPDATE transcriptions SET text = ${text}, raw_text = ${rawText} WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     updateTranscriptionStatus: (
@@ -72,14 +73,14 @@ export function transcriptionRecords(database: Database) {
       database.run('Error updating transcription status', (sql) => {
         sql.run`UPDATE transcriptions
           SET status = ${status}, error_message = ${errorMessage}, error_code = ${errorCode} WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     updateTranscriptionAudio: (id: number, { hasAudio, audioDurationMs, provider, model }: StoredAudio) =>
       database.run('Error updating transcription audio', (sql) => {
         sql.run`UPDATE transcriptions SET has_audio = ${hasAudio}, audio_duration_ms = ${audioDurationMs},
           provider = ${provider}, model = ${model} WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     getIdsWithAudio: (): number[] =>
@@ -90,7 +91,7 @@ export function transcriptionRecords(database: Database) {
     clearAudioFlags: (ids: (number | string)[]) =>
       database.transact('Error clearing audio flags', (sql) => {
         for (const id of ids) sql.run`UPDATE transcriptions SET has_audio = 0 WHERE id = ${id}`;
-        return { success: true as const };
+        return SUCCESS;
       }),
 
     deleteTranscription: (id: number) =>
