@@ -84,6 +84,15 @@ test('the main process hears of a new hotkey when the field has been left, and o
   expect(document.activeElement).toBe(document.body);
 });
 
+test('keys that repeat are not meant, except modifiers whose release another window got', async () => {
+  const { onChange, field } = open('linux');
+  await settle();
+  fireEvent.keyDown(field, { code: 'Enter', key: 'Enter', repeat: true });
+  fireEvent.keyDown(field, { code: 'ControlLeft', key: 'Control', repeat: true });
+  fireEvent.keyDown(field, { code: 'KeyK', key: 'k' });
+  expect(onChange.mock.calls).toEqual([['Control+K']]);
+});
+
 test('Escape, or a field that goes away, leaves the hotkey as it was', async () => {
   const onBlur = vi.fn();
   const { onChange, modes, field, unmount } = open('linux', { onBlur });

@@ -17,6 +17,8 @@ const MODIFIER_KEY_CODES: Record<string, Modifier> = {
   ShiftRight: 'shift',
 };
 
+export const isModifier = ({ code }: Pick<Key, 'code'>): boolean => code in MODIFIER_KEY_CODES;
+
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => from + i);
 const sameNames = (names: string[]) => Object.fromEntries(names.map((name) => [name, name]));
 
@@ -105,22 +107,21 @@ export class KeyCombination {
   press(event: Key, now: number): string | undefined {
     const isMac = this.#platform === 'darwin';
     if (!isMac && [event.code, event.key].some((name) => name === 'Fn' || name === 'FnLock')) return 'Fn';
-    const isModifier = event.code in MODIFIER_KEY_CODES;
-    if (isModifier) this.#down.add(event.code);
+    if (isModifier(event)) this.#down.add(event.code);
     this.#held = [...this.#down];
     this.#startedAt ??= now;
     const accelerator = formatKeyboardAccelerator(event, this.#held, this.#platform);
-    if (accelerator || isModifier || isMac) return accelerator;
+    if (accelerator || isModifier(event) || isMac) return accelerator;
     return event.key || event.code || 'Unsupported';
   }
 
   /** Modifiers alone are complete when the first of them is released. */
-  release({ code }: Key, now: number): string | undefined {
+  release(event: Key, now: number): string | undefined {
     const held = this.#held;
     const heldFor = now - (this.#startedAt ?? now);
-    this.#down.delete(code);
+    this.#down.delete(event.code);
     this.forget();
-    const isComplete = code in MODIFIER_KEY_CODES && heldFor >= MIN_HOLD_MS;
+    const isComplete = isModifier(event) && heldFor >= MIN_HOLD_MS;
     return isComplete ? resolveModifierOnlyHotkey(held, this.#platform) : undefined;
   }
 

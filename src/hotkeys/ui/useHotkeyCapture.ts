@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { logger } from '../../base/ui/logger.ts';
 import { getPlatform } from '../../base/ui/platform.ts';
-import { KeyCombination } from './keyCombination.ts';
+import { isModifier, KeyCombination } from './keyCombination.ts';
 
 const MESSAGE_MS = 4000;
 
@@ -135,8 +135,9 @@ export function useHotkeyCapture(field: RefObject<HTMLElement | null>, options: 
     if (disabled) return;
     event.preventDefault();
     event.stopPropagation();
-    // One that repeats was pressed before the field was there, such as the Enter that opened it.
-    if (!capture.current?.takesKeys || event.repeat) return;
+    // One that repeats was pressed before the field was there, such as the Enter that opened it. A modifier only seems
+    // to, where its last release went to another window, as with Alt+Tab.
+    if (!capture.current?.takesKeys || (event.repeat && !isModifier(event))) return;
     const { code, key, ctrlKey, metaKey, altKey, shiftKey } = event;
     log('keydown', { code, key, ctrlKey, metaKey, altKey, shiftKey });
     if (code === 'Escape') return cancel();
