@@ -10,6 +10,7 @@ import { SystemAudioCapture, type SystemAudioListener } from './systemAudioCaptu
 
 const OLDEST_MACOS = '14.2';
 const NAME = 'macOS audio tap';
+const LATE_MESSAGE = `Timed out starting ${NAME}. Check System Audio permissions.`;
 const SAMPLE_RATE = 24_000;
 const CHUNK_MS = 100;
 const START_TIMEOUT_MS = 3000;
@@ -50,6 +51,7 @@ export class AudioTapManager {
     this.#capture = new SystemAudioCapture({
       name: NAME,
       startLimitMs: START_TIMEOUT_MS,
+      lateMessage: LATE_MESSAGE,
       prepare: async () => {
         if (!this.isSupported()) {
           throw new Error(`macOS ${OLDEST_MACOS} or later is required for native system audio capture.`);
@@ -97,6 +99,7 @@ export class AudioTapManager {
       const run = runCapture(this.#prepareCommand(), {
         name: NAME,
         startLimitMs: REQUEST_TIMEOUT_MS,
+        lateMessage: LATE_MESSAGE,
         onChunk() {},
         onError() {},
         onStatus: (status) => this.#learn(status),

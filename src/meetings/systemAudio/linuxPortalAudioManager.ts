@@ -57,6 +57,7 @@ export class LinuxPortalAudioManager {
     this.#capture = new SystemAudioCapture({
       name: 'Linux portal audio helper',
       startLimitMs: START_TIMEOUT_MS,
+      lateMessage: 'Timed out starting Linux portal system audio capture.',
       env,
       prepare: () => this.#prepareCommand(),
       onStatus: (status) => this.#learn(status),

@@ -11,10 +11,12 @@ export interface CaptureStatus {
   restoreToken?: string;
 }
 
-interface CaptureOptions {
+export interface CaptureOptions {
   /** For the messages. */
   name: string;
   startLimitMs: number;
+  /** Says that it took longer, and what may help. */
+  lateMessage: string;
   env?: NodeJS.ProcessEnv;
   onChunk(samples: Uint8Array): void;
   onStatus(status: CaptureStatus): void;
@@ -26,7 +28,7 @@ export type CaptureRun = ReturnType<typeof runCapture>;
 
 /** Runs a program that hears what the machine plays. One that doesn't start is ended. */
 export function runCapture([program = '', ...args]: string[], options: CaptureOptions) {
-  const { name, startLimitMs, env, onChunk, onStatus, onError } = options;
+  const { name, startLimitMs, lateMessage, env, onChunk, onStatus, onError } = options;
   const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
   const { promise: started, resolve, reject } = Promise.withResolvers<void>();
   const ended = new Promise<void>((resolve) => child.once('close', () => resolve()));
@@ -47,7 +49,7 @@ export function runCapture([program = '', ...args]: string[], options: CaptureOp
     else reject(error); // harmless when it had started
   };
 
-  const limit = setTimeout(fail, startLimitMs, `Timed out starting ${name}.`);
+  const limit = setTimeout(fail, startLimitMs, lateMessage);
   started.finally(() => clearTimeout(limit)).catch(run.stop);
   child.stdout.on('data', (samples: Buffer) => {
     if (run.state !== 'stopping') onChunk(samples);

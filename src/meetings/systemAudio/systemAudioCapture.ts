@@ -1,6 +1,6 @@
 import type { ShellWindow } from '../../shell/contract.ts';
 import { oncePageEnds } from '../../windows/oncePageEnds.ts';
-import { type CaptureRun, type CaptureStatus, runCapture } from './runCapture.ts';
+import { type CaptureOptions, type CaptureRun, type CaptureStatus, runCapture } from './runCapture.ts';
 
 /** Who wants to hear what the machine plays. */
 export interface SystemAudioListener {
@@ -13,10 +13,7 @@ export interface SystemAudioListener {
   onWarning?(warning: CaptureStatus): void;
 }
 
-interface Source {
-  name: string;
-  startLimitMs: number;
-  env?: NodeJS.ProcessEnv;
+interface Source extends Pick<CaptureOptions, 'name' | 'startLimitMs' | 'lateMessage' | 'env'> {
   /** Gives the command when all is ready for it; fails where there is nothing to be heard. */
   prepare(): Promise<string[]>;
   onStatus(status: CaptureStatus): void;
@@ -60,15 +57,12 @@ export class SystemAudioCapture {
   }
 
   #open(command: string[]): CaptureRun {
-    const { name, startLimitMs, env, onStatus } = this.#source;
     const run = runCapture(command, {
-      name,
-      startLimitMs,
-      env,
+      ...this.#source,
       onChunk: (samples) => this.#listener?.onChunk(samples),
       onError: (error) => this.#listener?.onError?.(error),
       onStatus: (status) => {
-        onStatus(status);
+        this.#source.onStatus(status);
         if (status.type === 'warning') this.#listener?.onWarning?.(status);
       },
     });

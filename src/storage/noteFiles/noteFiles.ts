@@ -29,9 +29,9 @@ export function createNoteFiles(
   });
 
   /** Nobody waits for it: a disk in the network may take its time, or never answer. The log says what went wrong. */
-  const follow = (failure: string, context: object, work: () => Promise<void>): void => {
-    if (isEnabled) void attempt(failure, work, context);
-    else debugLogger.debug('Mirror skipped: note files disabled', context, 'note-files');
+  const follow = (verb: string, what: string, context: object, work: () => Promise<void>): void => {
+    if (isEnabled) void attempt(`Failed to ${verb} ${what}`, work, context);
+    else debugLogger.debug(`Mirror ${verb} skipped: note files disabled`, context, 'note-files');
   };
 
   return {
@@ -55,16 +55,15 @@ export function createNoteFiles(
     follower: {
       name: 'note files',
       write: (note) =>
-        follow('Failed to write note file', { noteId: note.id }, () => mirror.writeNote(describe(note))),
-      remove: (noteIds) =>
-        follow('Failed to delete note file', { noteIds }, () => mirror.deleteNotes(noteIds)),
+        follow('write', 'note file', { noteId: note.id }, () => mirror.writeNote(describe(note))),
+      remove: (noteIds) => follow('delete', 'note file', { noteIds }, () => mirror.deleteNotes(noteIds)),
     } satisfies NoteFollower,
     createFolder: (folderName: string) =>
-      follow('Failed to ensure folder', { folderName }, () => mirror.ensureFolder(folderName)),
+      follow('ensure', 'folder', { folderName }, () => mirror.ensureFolder(folderName)),
     renameFolder: (oldName: string, newName: string) =>
-      follow('Failed to rename folder', { oldName, newName }, () => mirror.renameFolder(oldName, newName)),
+      follow('rename', 'folder', { oldName, newName }, () => mirror.renameFolder(oldName, newName)),
     deleteFolder: (folderName: string) =>
-      follow('Failed to delete folder', { folderName }, () => mirror.deleteFolder(folderName)),
+      follow('delete', 'folder', { folderName }, () => mirror.deleteFolder(folderName)),
   };
 }
 
