@@ -111,15 +111,13 @@ test('the week of the main calendar is copied, then what changes in it, and ever
 });
 
 test('when Google has forgotten where we were, the whole week is asked for at once', async () => {
-  const { manager, ask, ids } = await open();
+  const { manager, ask, news, ids } = await open();
   manager.start();
-  await eventually(() => expect(google.requests).toHaveLength(2));
+  await eventually(() => expect(news()).toEqual([['gcal-events-synced', {}]]));
   google.events[ANN] = [meeting('standup', 30)];
   google.isTokenOld = true;
-  await eventually(async () => {
-    await ask('gcal-sync-events');
-    expect(ids()).toEqual(['standup']);
-  });
+  await ask('gcal-sync-events');
+  expect(ids()).toEqual(['standup']);
   expect(queries().slice(-2)).toEqual([CHANGES, WHOLE_WEEK]);
 });
 
