@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { CHANGEABLE, type NoteItem, type NoteUpdates } from './common/noteChannels.ts';
+import { NOTE_CHANGES, type NoteItem, type NoteUpdates } from './common/noteChannels.ts';
 import type { Database } from './database.ts';
 import { asQuery, asWords } from './searchQuery.ts';
 
@@ -72,7 +72,7 @@ export function noteRecords(database: Database) {
       ),
 
     updateNote(id: number, updates: NoteUpdates): { success: boolean; note?: NoteItem } {
-      const columns = CHANGEABLE.filter((column) => updates[column] !== undefined);
+      const columns = NOTE_CHANGES.filter((column) => updates[column] !== undefined);
       if (!columns.length) return { success: false };
       return run('Error updating note', (_, connection) => {
         const assignments = columns.map((column) => `${column} = ?`).join(', ');

@@ -27,7 +27,7 @@ export interface NoteItem extends SyncedRecord {
 }
 
 /** What may be changed of a note once it is there. */
-export const CHANGEABLE = [
+export const NOTE_CHANGES = [
   'title',
   'content',
   'enhanced_content',
@@ -45,7 +45,7 @@ export const CHANGEABLE = [
   'cloud_id',
 ] as const satisfies (keyof NoteItem)[];
 
-export type NoteUpdates = Partial<Pick<NoteItem, (typeof CHANGEABLE)[number]>>;
+export type NoteUpdates = Partial<Pick<NoteItem, (typeof NOTE_CHANGES)[number]>>;
 
 export const noteChannels = {
   saveNote: request<
