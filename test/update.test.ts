@@ -30,6 +30,9 @@ test('an installed copy offers the next version in the language of its windows, 
 
   const installation = join(desktop.home, 'Vorlen');
   renameSync(join(made, 'vorlen'), installation);
+  // What tells voices apart has a part for each kind of machine, and is loaded only after a meeting.
+  const packages = join(installation, 'current/node_modules');
+  await output(join(packages, 'node/bin/node'), [join(packages, 'sherpa-onnx-node/sherpa-onnx.js')], {});
   makeOlder(installation);
   await rememberSetting(desktop, 'activationMode', 'tap', 'Vorlen');
   const vorlen = desktop.start(join(installation, 'vorlen'), [], { stdio: ['ignore', 'pipe', 'inherit'] });

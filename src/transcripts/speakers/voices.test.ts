@@ -14,7 +14,8 @@ import { SystemRecording } from '../session/systemRecording.ts';
 import { startOrSkipDiarization } from './backgroundDiarization.ts';
 import { DiarizationManager } from './diarizationManager.ts';
 import { DiarizationModels } from './diarizationModels.ts';
-import { type Identification, LiveSpeakerIdentifier } from './liveSpeakerIdentifier.ts';
+import { LiveSpeakerIdentifier } from './liveSpeakerIdentifier.ts';
+import { createLiveSpeakers } from './liveSpeakers.ts';
 import { SpeakerEmbeddings } from './speakerEmbeddings.ts';
 import { SpeakerSettings } from './speakerSettings.ts';
 
@@ -30,6 +31,8 @@ const TURNS = [
   ['B', 25],
   ['D', 30.5],
 ] as const;
+
+type MeetingSpeaker = Parameters<Parameters<Bridge['onMeetingSpeakerIdentified']>[0]>[0];
 
 let folder: Awaited<ReturnType<typeof makeTempFolder>>;
 let models: DiarizationModels;
@@ -72,23 +75,25 @@ beforeEach(async () => {
   settings = new SpeakerSettings();
 });
 
+const said = (name: string, timestamp: number): StoredSegment => ({
+  text: `I am ${name}.`,
+  source: 'system',
+  timestamp,
+  suppressionReason: null,
+  hasBleedEvidence: false,
+  likelyRenderBleed: false,
+});
+
 /** A meeting in which everybody said one sentence in each turn, and what its window hears after it. */
 async function endMeeting() {
   const sound = await SystemRecording.create();
   sound.append(fourPeople);
   await sound.close();
   const startedAt = sound.startedAt as number;
-  const segments = TURNS.map(
-    ([name, middle]): StoredSegment => ({
-      text: `I am ${name}.`,
-      source: 'system',
-      timestamp: startedAt + (middle + 6) * 1000, // texts come late
-      suppressionReason: null,
-      hasBleedEvidence: false,
-      likelyRenderBleed: false,
-      sound: { start: middle - 2, end: middle + 2 },
-    }),
-  );
+  const segments = TURNS.map(([name, middle]) => ({
+    ...said(name, startedAt + (middle + 6) * 1000), // texts come late
+    sound: { start: middle - 2, end: middle + 2 },
+  }));
   let result: MeetingDiarization | undefined;
   const window = {
     isDestroyed: () => false,
@@ -126,19 +131,32 @@ test('without the wish for it the transcript comes back as it was', async () => 
   expect(segments[1]).not.toHaveProperty('speaker');
 });
 
-test('live, each voice is told while it speaks', async () => {
-  const heard: Identification[] = [];
+test('live, each voice is told while it speaks, and a text that comes later is given to it', async () => {
+  settings.setSessionConfig({ expectedCount: 5 });
   const identifier = new LiveSpeakerIdentifier(models, embeddings);
-  expect(await identifier.start({ maxSpeakers: 4, onSpeakerIdentified: (one) => heard.push(one) })).toBe(
-    true,
-  );
-  const speakers = [];
-  for (const [, middle] of [TURNS[0], TURNS[1], TURNS[2], TURNS[4]]) {
-    await identifier.feedAudio(fourPeople.subarray((middle - 2.4) * 48_000, (middle + 2.4) * 48_000));
+  const live = createLiveSpeakers(identifier, databaseManager, settings);
+  const segments: StoredSegment[] = [];
+  const heard: MeetingSpeaker[] = [];
+  const recording = { segments, send: (_: unknown, speaker: MeetingSpeaker) => heard.push(speaker) };
+  const meeting = { recording: recording as never, noteId: null, oneOnOneAttendee: null };
+  expect(await live.start(meeting, 'portal')).toBe(false);
+  expect(await live.start(meeting, 'native')).toBe(true);
+  const waiting: StoredSegment[] = [];
+  const turns = [TURNS[0], TURNS[1], TURNS[2], TURNS[4]];
+  for (const [turn, [name, middle]] of turns.entries()) {
+    live.feedAudio(fourPeople.subarray((middle - 2.4) * 48_000, (middle + 2.4) * 48_000));
     await identifier.feedAudio(Buffer.alloc(48_000)); // a voice is taken for one person's until it pauses
-    speakers.push(heard.at(-1)?.speakerId);
+    segments.push(...waiting.splice(0));
+    const start = turn * 5.8;
+    waiting.push({ ...said(name, Date.now()), sound: { start, end: start + 4.8 } });
   }
-  expect(speakers).toEqual(['speaker_0', 'speaker_1', 'speaker_2', 'speaker_1']);
-  expect(heard[0]).toMatchObject({ startTime: 0, displayName: null });
-  expect(Object.keys(await identifier.stop())).toHaveLength(3);
+  segments.push(...waiting);
+  expect(Object.keys((await live.stop()) ?? {})).toHaveLength(3);
+  expect(segments.map(({ speaker }) => speaker)).toEqual([
+    'speaker_0',
+    'speaker_1',
+    'speaker_2',
+    'speaker_1',
+  ]);
+  expect(heard[0]).toMatchObject({ speakerId: 'speaker_0', displayName: null });
 });
