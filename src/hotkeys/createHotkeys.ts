@@ -5,7 +5,7 @@ import type { WindowManager } from '../windows/windowManager.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
 import { DictationCommands } from './dictationCommands.ts';
 import { HotkeyCapture } from './hotkeyCapture.ts';
-import { isNativeListenerHotkey } from './hotkeyKinds.ts';
+import { isSeenByWindows } from './hotkeyKinds.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 import { hotkeyRequests } from './hotkeyRequests.ts';
 import { KeyListenerWiring } from './keyListenerWiring.ts';
@@ -61,8 +61,8 @@ export function createHotkeys(
   return {
     channels: hotkeyChannels,
     requests: hotkeyRequests({ ...world, wiring, capture }),
-    /** Whether the focused window, too, sees the hotkey being pressed. */
-    isSeenByWindows: () => isNativeListenerHotkey(hotkeyManager.getCurrentHotkey(), platform),
+    /** Whether the focused window, too, sees the hotkey or a part of it being pressed. */
+    isSeenByWindows: () => isSeenByWindows(hotkeyManager.getCurrentHotkey(), platform),
     /** Calls this at each press that is meant for dictation. */
     onPress(listener: () => void) {
       commands.onPress = listener;

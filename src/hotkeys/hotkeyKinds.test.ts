@@ -4,6 +4,7 @@ import {
   hasFnOrGlobeToken,
   isModifierOnlyHotkey,
   isNativeListenerHotkey,
+  isSeenByWindows,
   needsNativeListener,
   normalizeToAccelerator,
 } from './hotkeyKinds.ts';
@@ -25,6 +26,14 @@ test.each([
   expect(platforms.map((platform) => (isNativeListenerHotkey(hotkey, platform) ? 'l' : 'd'))).toEqual(
     expected,
   );
+});
+
+test.each([
+  ['F8', false],
+  ['Shift+D', true],
+  ['RightAlt', true],
+])('the focused window sees something of %s: %s', (hotkey, expected) => {
+  expect(isSeenByWindows(hotkey, 'linux')).toBe(expected);
 });
 
 test.each([

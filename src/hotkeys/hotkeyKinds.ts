@@ -52,6 +52,10 @@ export const isNativeListenerHotkey = (hotkey: Hotkey, platform = process.platfo
   isModifierOnlyHotkey(hotkey) ||
   isWindowsNativeHotkey(hotkey, platform);
 
+/** A desktop keeps the key that it registers from the focused window, but not the modifiers that are held with it. */
+export const isSeenByWindows = (hotkey: Hotkey, platform = process.platform) =>
+  isNativeListenerHotkey(hotkey, platform) || Boolean(hotkey?.includes('+'));
+
 /** Whether the key listener of Windows or Linux has to run: a desktop tells only of presses, never of releases. */
 export function needsNativeListener(
   hotkey: Hotkey,
