@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { globSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { type Desktop, startDesktop } from './desktop/desktop.ts';
@@ -7,8 +7,9 @@ import { quitVorlen, startVorlen, watchCapsule } from './vorlen.ts';
 test('a first start leads to a hotkey of one’s own, which works after a restart too', async () => {
   await using desktop = await startDesktop();
   const { keys } = desktop;
+  const userData = path.join(desktop.home, '.config/Vorlen-development');
   const savedHotkey = () => {
-    const settings = readFileSync(path.join(desktop.home, '.config/Vorlen-development/.env'), 'utf8');
+    const settings = readFileSync(path.join(userData, '.env'), 'utf8');
     return settings.match(/^DICTATION_KEY=(.*)$/m)?.[1];
   };
   await startVorlen(desktop);
@@ -23,6 +24,8 @@ test('a first start leads to a hotkey of one’s own, which works after a restar
   await expect.poll(savedHotkey).toBe('F9');
 
   await quitVorlen(desktop);
+  // All records lie in one file, which people may copy.
+  expect(globSync('transcriptions.db*', { cwd: userData })).toEqual(['transcriptions.db']);
   await startVorlen(desktop);
   const isCapsuleVisible = watchCapsule(desktop);
   await keys.down('F9');

@@ -106,6 +106,8 @@ function createRooms(
   const { engine } = open(createSpeech(shell, ipcHandlers, telemetry));
   const { windowManager, trayManager } = open(createWindows(shell, settings, telemetry));
   const storage = open(createStorage(shell, ipcHandlers, engine, secretCrypto, transcriptFormats));
+  // Not before: other rooms write until they have ended. It empties the journal into the database.
+  process.once('exit', () => storage.databaseManager.close());
   const hotkeys = open(createHotkeys(shell, settings, windowManager));
   const { clipboardManager } = open(createOutput(shell, windowManager, hotkeys));
   open(createSystem(shell, { settings, windowManager, trayManager }));
