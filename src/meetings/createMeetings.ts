@@ -7,14 +7,14 @@ import { GoogleCalendarManager } from './calendar/googleCalendarManager.ts';
 import { calendarChannels } from './common/calendarChannels.ts';
 import { detectionChannels } from './common/detectionChannels.ts';
 import { meetingNotificationChannels } from './common/meetingNotificationChannels.ts';
-import { notificationChannels } from './common/notificationChannels.ts';
+import { notificationPreferenceChannels } from './common/notificationPreferenceChannels.ts';
 import { previewChannels } from './common/previewChannels.ts';
 import { detectionRequests } from './detectionRequests.ts';
 import { AudioActivityDetector } from './detectors/audioActivityDetector.ts';
 import { MeetingProcessDetector } from './detectors/meetingProcessDetector.ts';
 import { MeetingDetectionEngine } from './meetingDetectionEngine.ts';
 import { MeetingNotification } from './meetingNotification.ts';
-import { allOff, notificationRequests } from './notificationRequests.ts';
+import { allOff, notificationPreferenceRequests } from './notificationPreferenceRequests.ts';
 import { createSystemAudio } from './systemAudio/createSystemAudio.ts';
 import { TranscriptionPreview } from './transcriptionPreview.ts';
 
@@ -62,7 +62,7 @@ export function createMeetings(
     channels: {
       ...detectionChannels,
       ...meetingNotificationChannels,
-      ...notificationChannels,
+      ...notificationPreferenceChannels,
       ...previewChannels,
       ...systemAudio.channels,
       ...calendarChannels,
@@ -70,7 +70,7 @@ export function createMeetings(
     requests: {
       ...detectionRequests(meetingDetectionEngine),
       ...notification.requests,
-      ...notificationRequests(notificationPrefs),
+      ...notificationPreferenceRequests(notificationPrefs),
       ...transcriptionPreview.requests,
       ...systemAudio.requests,
       ...calendarRequests(googleCalendarManager, databaseManager),

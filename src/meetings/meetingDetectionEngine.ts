@@ -9,7 +9,7 @@ import {
   type MeetingDetectionPreferences,
   type SustainedAudio,
 } from './common/detectionChannels.ts';
-import type { NotificationPreferences } from './common/notificationChannels.ts';
+import type { NotificationPreferences } from './common/notificationPreferenceChannels.ts';
 import type { AudioActivityDetector } from './detectors/audioActivityDetector.ts';
 import type { MeetingProcessDetector } from './detectors/meetingProcessDetector.ts';
 import { inventEvent, isInCalendar } from './inventEvent.ts';

@@ -6,7 +6,7 @@ import { IPCHandlers } from '../../bridge/ipcHandlers.ts';
 import type { NotificationOptions } from '../../shell/contract.ts';
 import type { FakeWindow } from '../../shell/fake.ts';
 import { calendarChannels } from '../common/calendarChannels.ts';
-import { allOff } from '../notificationRequests.ts';
+import { allOff } from '../notificationPreferenceRequests.ts';
 import { calendarRequests } from './calendarRequests.ts';
 import { GoogleCalendarManager } from './googleCalendarManager.ts';
 

@@ -4,7 +4,7 @@ import type { Shell } from '../../shell/contract.ts';
 import type { CalendarEvent } from '../../storage/common/calendar.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { calendarChannels } from '../common/calendarChannels.ts';
-import type { NotificationPreferences } from '../common/notificationChannels.ts';
+import type { NotificationPreferences } from '../common/notificationPreferenceChannels.ts';
 import { GOOGLE } from './askGoogle.ts';
 import { CalendarCopy } from './calendarCopy.ts';
 import { GoogleCalendarOAuth, type SignedIn } from './googleCalendarOAuth.ts';

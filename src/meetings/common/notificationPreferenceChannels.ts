@@ -9,7 +9,7 @@ export interface NotificationPreferences {
   notifyUpdates: boolean;
 }
 
-export const notificationChannels = {
+export const notificationPreferenceChannels = {
   /** This edition keeps all of them off, whatever a page asks for. */
   syncNotificationPreferences: request<(preferences: NotificationPreferences) => Outcome>(
     'sync-notification-preferences',
@@ -18,5 +18,5 @@ export const notificationChannels = {
 };
 
 declare global {
-  interface Bridge extends PageSide<typeof notificationChannels> {}
+  interface Bridge extends PageSide<typeof notificationPreferenceChannels> {}
 }

@@ -1,5 +1,8 @@
 import type { Handlers } from '../bridge/channels.ts';
-import type { NotificationPreferences, notificationChannels } from './common/notificationChannels.ts';
+import type {
+  NotificationPreferences,
+  notificationPreferenceChannels,
+} from './common/notificationPreferenceChannels.ts';
 
 export const allOff = (): NotificationPreferences => ({
   notificationsEnabled: false,
@@ -8,9 +11,9 @@ export const allOff = (): NotificationPreferences => ({
   notifyUpdates: false,
 });
 
-export const notificationRequests = (
+export const notificationPreferenceRequests = (
   notificationPrefs: NotificationPreferences,
-): Handlers<typeof notificationChannels> => ({
+): Handlers<typeof notificationPreferenceChannels> => ({
   syncNotificationPreferences(asked: unknown) {
     if (typeof asked !== 'object' || !asked) return { success: false, error: 'Invalid preferences' };
     Object.assign(notificationPrefs, allOff());
