@@ -14,13 +14,6 @@ export interface CapsuleLook {
 }
 
 const LONGEST_STEP = 0.1;
-/**
- * Milliseconds for one drawing. Where it takes longer, as on a small or busy machine without a graphics card, every
- * second frame must do, or drawing would take the processor from the recognition.
- */
-const SLOW = 4;
-/** Between two such drawings, in milliseconds: every second frame of most displays. */
-const PAUSE = 25;
 const SETTLING_FRAMES = 120;
 
 export const SILENT_BANDS: Bands = { low: 0, mid: 0, high: 0 };
@@ -37,11 +30,11 @@ export class CapsuleAnimation {
   readonly #motion = createCapsuleMotion();
   readonly #renderer: CapsuleRenderer;
   readonly #stillness = matchMedia('(prefers-reduced-motion: reduce)');
+  readonly #isSlow: boolean;
   #isWanted = false;
   #pendingFrame = 0;
   #lastTime = 0;
-  /** What a drawing took of late, in milliseconds. */
-  #drawingTime = 0;
+  #isResting = false;
 
   constructor(canvas: HTMLCanvasElement, look: { readonly current: CapsuleLook }, onGone: () => void) {
     this.#look = look;
@@ -54,6 +47,7 @@ export class CapsuleAnimation {
       this.#settle();
       this.#draw(SILENT_BANDS, 0);
     }
+    this.#isSlow = this.#renderer.isSlow();
   }
 
   /** Without a state it fades, and tells when it is gone. */
@@ -72,6 +66,7 @@ export class CapsuleAnimation {
     }
     if (this.#pendingFrame) return;
     this.#lastTime = performance.now();
+    this.#isResting = true; // the next frame draws
     this.#goOn();
   }
 
@@ -85,8 +80,14 @@ export class CapsuleAnimation {
     this.#renderer.dispose();
   }
 
+  /**
+   * Without a graphics card every second frame is left out. Drawing would take the processor from the recognition; and
+   * WebKit asks for a frame while another thread still reads the last one, where Mesa, if both draw at once, may end
+   * the page's process.
+   */
   readonly #onFrame = (time: number): void => {
-    if (this.#drawingTime < SLOW || time - this.#lastTime >= PAUSE) this.#advance(time);
+    this.#isResting = this.#isSlow && !this.#isResting;
+    if (!this.#isResting) this.#advance(time);
     this.#goOn();
   };
 
@@ -109,9 +110,7 @@ export class CapsuleAnimation {
     this.#lastTime = time;
     const bands = this.#motion.state === 'listening' ? levelToBands(audioLevel) : SILENT_BANDS;
     this.#motion.tick(seconds, bands);
-    const start = performance.now();
     this.#draw(bands, seconds);
-    this.#drawingTime += (performance.now() - start - this.#drawingTime) / 10;
   }
 
   #draw(bands: Bands, seconds: number): void {

@@ -23,6 +23,9 @@ export interface CapsuleFrame {
 
 /** Less leaves no trace in eight bits. */
 export const LEAST_LIGHT = 1 / 512;
+/** A graphics card repeats the last pass that often within a millisecond; a processor took seven. */
+const REPETITIONS = 20;
+const LONGEST_OF_A_CARD = 2;
 const PLACEHOLDER = new Uint8Array([3, 4, 8, 255]);
 
 /**
@@ -72,6 +75,20 @@ export class CapsulePasses {
     this.#drawEffect(this.#effect, layout, frame);
     this.#drawScene(this.#scene, this.#effect, layout);
     this.#drawGlass(this.#scene, layout, frame);
+  }
+
+  /** Whether the processor draws, for want of a graphics card. WebKit keeps that to itself, but the time tells. */
+  isSlow(): boolean {
+    const gl = this.#gl;
+    const finish = () => gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4));
+    const takesLong = () => {
+      finish();
+      const start = performance.now();
+      for (let count = 0; count < REPETITIONS; count++) gl.drawArrays(gl.TRIANGLES, 0, 3);
+      finish();
+      return performance.now() - start > LONGEST_OF_A_CARD;
+    };
+    return takesLong() && takesLong(); // once may be another program's doing
   }
 
   dispose(): void {

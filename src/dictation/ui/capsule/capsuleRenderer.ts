@@ -73,6 +73,11 @@ export class CapsuleRenderer {
     }
   }
 
+  /** Whether it draws without a graphics card. Something must have been drawn before. */
+  isSlow(): boolean {
+    return this.#passes?.isSlow() ?? false;
+  }
+
   /** Shows a decoded image behind the glass. */
   setBackgroundImage(image: HTMLImageElement): void {
     this.#lastImage = image;
