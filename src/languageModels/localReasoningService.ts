@@ -1,7 +1,7 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import { TOKEN_LIMITS } from './common/limits.ts';
 import type { LocalReasoningSettings } from './common/localModelChannels.ts';
-import { type ModelManager, previewOf, withoutPrompt } from './modelManager.ts';
+import { type ModelManager, withoutPrompt } from './modelManager.ts';
 
 /** Room for an answer that says as much as the text, in tokens. */
 export const calculateMaxTokens = (
@@ -53,11 +53,7 @@ export class LocalReasoningService {
       log('INFERENCE', { config: withoutPrompt(options) });
       const reply = await this.#models.runInference(modelId, text, options);
       const result = (options.disableThinking ? withoutThinking(reply) : reply).trim();
-      log('SUCCESS', {
-        processingTimeMs: processingTimeMs(),
-        resultLength: result.length,
-        resultPreview: previewOf(result, 100),
-      });
+      log('SUCCESS', { processingTimeMs: processingTimeMs(), resultLength: result.length });
       return result;
     } catch (reason) {
       const { message: error, stack } = reason as Error;

@@ -52,9 +52,6 @@ export const withoutPrompt = <T extends { systemPrompt?: string }>(options: T) =
   systemPrompt: options.systemPrompt ? '[set]' : '[not set]',
 });
 
-export const previewOf = (text: string, length: number): string =>
-  text.length > length ? `${text.slice(0, length)}...` : text;
-
 /** The language models on this machine: their files, and the server that runs one of them. */
 export class ModelManager extends ModelFolder {
   readonly serverManager: LlamaServer;
@@ -157,11 +154,7 @@ export class ModelManager extends ModelFolder {
         max_tokens: maxTokens,
         disableThinking,
       });
-      trace('INFERENCE_SUCCESS', {
-        totalTimeMs: elapsed(),
-        resultLength: text.length,
-        resultPreview: previewOf(text, 200),
-      });
+      trace('INFERENCE_SUCCESS', { totalTimeMs: elapsed(), resultLength: text.length });
       return text;
     } catch (reason) {
       const error = (reason as Error).message;

@@ -153,7 +153,7 @@ export class MeetingDetectionEngine {
           title: 'Meeting Detected',
           body: "It sounds like you're in a meeting. Want to take notes?",
         };
-    debugLogger.info('Showing notification', { detectionId: DETECTION_ID, title: texts.title }, 'meeting');
+    debugLogger.info('Showing notification', { detectionId: DETECTION_ID }, 'meeting');
     if (notificationPrefs.notificationsEnabled && notificationPrefs.notifyMeetingDetection)
       void notification.showMeetingNotification({ detectionId: DETECTION_ID, source, key, ...texts, event });
     else debugLogger.info('Meeting notification suppressed by user preference', undefined, 'meeting');

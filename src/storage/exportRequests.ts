@@ -69,8 +69,8 @@ async function answer<T>(failure: string, work: () => Promise<T>): Promise<T | R
   try {
     return await work();
   } catch (error) {
-    const { message } = error as Error;
-    debugLogger.error(failure, { error: message }, 'notes');
+    const { message, code = message } = error as NodeJS.ErrnoException; // the message may name the file
+    debugLogger.error(failure, { error: code }, 'notes');
     return refuse(message);
   }
 }

@@ -55,8 +55,7 @@ export function googleAccountRecords(database: Database, secretCrypto: Cipher) {
       ]);
       return { ...row, access_token, refresh_token };
     } catch (error) {
-      const account = row.google_email;
-      debugLogger.warn('The tokens of a Google account are unreadable', { account, error }, 'gcal');
+      debugLogger.warn('The tokens of a Google account are unreadable', { error }, 'gcal');
       return null;
     }
   }

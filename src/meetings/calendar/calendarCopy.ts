@@ -73,7 +73,7 @@ export class CalendarCopy {
         this.#records.saveGoogleCalendars(calendars, email);
       } catch (error) {
         signal.throwIfAborted();
-        debugLogger.error('Error fetching calendars', { email, error }, 'gcal');
+        debugLogger.error('Error fetching calendars', { error }, 'gcal');
         failures.push(error);
       }
     }

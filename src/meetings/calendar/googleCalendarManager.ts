@@ -163,7 +163,7 @@ export class GoogleCalendarManager {
         await this.#copy.syncCalendar(calendar, signal);
       } catch (error) {
         signal.throwIfAborted();
-        debugLogger.error('Error syncing calendar', { calendarId: calendar.id, error }, 'gcal');
+        debugLogger.error('Error syncing calendar', { error }, 'gcal'); // its id is somebody's address
         failures.push(error);
       }
     }

@@ -59,11 +59,11 @@ export function createNoteFiles(
       remove: (noteIds) => follow('delete', 'note file', { noteIds }, () => mirror.deleteNotes(noteIds)),
     } satisfies NoteFollower,
     createFolder: (folderName: string) =>
-      follow('ensure', 'folder', { folderName }, () => mirror.ensureFolder(folderName)),
+      follow('ensure', 'folder', {}, () => mirror.ensureFolder(folderName)),
     renameFolder: (oldName: string, newName: string) =>
-      follow('rename', 'folder', { oldName, newName }, () => mirror.renameFolder(oldName, newName)),
+      follow('rename', 'folder', {}, () => mirror.renameFolder(oldName, newName)),
     deleteFolder: (folderName: string) =>
-      follow('delete', 'folder', { folderName }, () => mirror.deleteFolder(folderName)),
+      follow('delete', 'folder', {}, () => mirror.deleteFolder(folderName)),
   };
 }
 
@@ -77,8 +77,8 @@ export async function attempt(
     await work();
     return { success: true };
   } catch (error) {
-    const { message } = error as Error;
-    debugLogger.error(failure, { ...context, error: message }, 'note-files');
+    const { message, code = message } = error as NodeJS.ErrnoException; // the message may name the file
+    debugLogger.error(failure, { ...context, error: code }, 'note-files');
     return { success: false, error: message };
   }
 }
