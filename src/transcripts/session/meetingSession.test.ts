@@ -1,6 +1,8 @@
-import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { existsSync, globSync } from 'node:fs';
+import { readFile, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getSafeTempDir } from '../../base/tempFolder.ts';
 import { DEFAULT_SYSTEM_AUDIO_ACCESS } from '../../meetings/common/systemAudioAccess.ts';
 import type { SystemAudioListener } from '../../meetings/systemAudio/systemAudioCapture.ts';
 import type { ShellWindow } from '../../shell/contract.ts';
@@ -81,6 +83,7 @@ afterEach(() => {
 
 test('a meeting gives the texts of both sides, then its transcript, and its sound for the voices', async () => {
   const session = open();
+  session.send(noise(1, 0.2, 9), 'system'); // nobody records yet
   expect(await session.start(window, { ...BUILT_IN, noteId: 7 })).toEqual({
     success: true,
     systemAudioMode: 'portal',
@@ -122,6 +125,7 @@ test('a meeting gives the texts of both sides, then its transcript, and its soun
   });
   const path = meeting?.sound?.path as string;
   expect((await readFile(path)).subarray(0, sound.length).equals(sound)).toBe(true);
+  expect((await stat(path)).mode & 0o777).toBe(0o600);
   await meeting?.sound?.remove();
   expect(existsSync(path)).toBe(false);
   expect(setUserRecording.mock.calls).toEqual([[true], [false]]);
@@ -159,4 +163,15 @@ test('without its helper the page has to capture, and a failed piece is told and
     success: false,
     error: 'Unsupported provider: other',
   });
+});
+
+test('a meeting whose sound can’t be kept is written down all the same', async () => {
+  const session = open();
+  await session.start(window, BUILT_IN);
+  for (const folder of globSync(`vorlen-task-${process.pid}-*`, { cwd: getSafeTempDir() }))
+    await rm(join(getSafeTempDir(), folder), { recursive: true });
+  texts.system = ['Добрый день.'];
+  capture?.onChunk(noise(4, 0.2, 1));
+  expect(await session.stop()).toMatchObject({ success: true, transcript: 'Добрый день.' });
+  await ended[0]?.sound?.remove();
 });
