@@ -31,7 +31,11 @@ beforeAll(async () => {
   ipcHandlers.register(meetings.channels, meetings.requests);
   shell.channels.setPageScript(pageScript(bridgeTable));
 });
-afterEach(() => stage.desktop.reset());
+afterEach(async () => {
+  meetings.meetingDetectionEngine.stop(); // else the next try's meeting is the one that was already noticed
+  for (const window of stage.shell.windows.all()) window.destroy();
+  await stage.desktop.reset();
+});
 afterAll(async () => {
   meetings?.stop();
   await stage?.close();
@@ -89,14 +93,19 @@ test('when another program records, a card comes that takes the mouse but never 
 
   // It is in nobody's way once the pointer has left it, and there again when that comes back.
   const isHovered = () => card.page.run('document.querySelector("section:hover") !== null');
-  await desktop.mouse.move(...(await middleOf(card, 'h1')));
-  await expect.poll(isHovered).toBe(true);
+  const [titleX, titleY] = await middleOf(card, 'h1');
+  /** A pointer that was there before the window took the mouse has to move to be seen. */
+  const hover = async () => {
+    await desktop.mouse.move(titleX + 2, titleY);
+    await desktop.mouse.move(titleX, titleY);
+    return isHovered();
+  };
+  await expect.poll(hover).toBe(true);
   const { x, y, height } = card.getBounds();
   await desktop.mouse.move(x + 40, y + height - 3);
   await expect.poll(isHovered).toBe(false);
   expect(await editor.getsClick(x + 44, y + height - 3)).toBe(true);
-  await desktop.mouse.move(...(await middleOf(card, 'h1')));
-  await expect.poll(isHovered).toBe(true);
+  await expect.poll(hover).toBe(true);
   await close(card, '.meeting-card-dismiss');
   await desktop.keys.type('?');
   await expect.poll(editor.text).toBe('hello!?');
