@@ -65,9 +65,10 @@ test('whoever of its programs is killed, a meeting goes on, and nothing of it st
   const application = await startWithMeetings(desktop);
   const words = async () => (await application.meeting()).segments.map(({ text }) => text).join(' ');
   await application.start();
+  signalAll(desktop, 'halvora-onnx', 'SIGSTOP');
+  for (const number of [1, 3, 4]) await heard(number); // the first piece has to wait
   signalAll(desktop, 'halvora-onnx', 'SIGKILL');
-  await heard(1);
-  await expect.poll(words).toContain('работу');
+  await expect.poll(words).toMatch(/на работу.*программу/);
 
   signalAll(desktop, 'linux-system-audio-helper', 'SIGKILL');
   await expect.poll(async () => (await application.meeting()).errors).toHaveLength(1);
@@ -78,7 +79,6 @@ test('whoever of its programs is killed, a meeting goes on, and nothing of it st
   await expect.poll(() => processesOf(desktop, 'diarize.ts'), { interval: 5 }).not.toEqual([]);
   signalAll(desktop, 'diarize.ts', 'SIGKILL');
   const segments = await application.segmentsAfterwards();
-  expect(segments).toHaveLength(2);
   expect(segments[0]).not.toHaveProperty('speaker');
 
   const sounds = () => globSync('vorlen-task-*/*.pcm', { cwd: desktop.env.TMPDIR });

@@ -43,7 +43,8 @@ export function createTranscripts(shell: Shell, { engine, windowManager, storage
 
   const diarization = { diarizationManager, models, embeddings, databaseManager, settings };
   const session = new MeetingSession({
-    engine,
+    // What is said in a meeting can't be said again either.
+    engine: { transcribeAudioBuffer: (audio) => engine.transcribeDictation(audio) },
     systemAudio: new MeetingSystemAudio(meetings.systemAudio),
     liveSpeakers: createLiveSpeakers(identifier, databaseManager, settings),
     setUserRecording: (isRecording) =>
