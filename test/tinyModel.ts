@@ -78,7 +78,7 @@ export function makeTinyModel(sentence = 'Hello from the tiny model.'): Buffer {
     'general.architecture': string('llama'),
     'general.name': string('tiny'),
     'llama.vocab_size': integer(tokens.length),
-    'llama.context_length': integer(32768),
+    'llama.context_length': integer(131_072),
     'llama.embedding_length': integer(WIDTH),
     'llama.block_count': integer(1),
     'llama.feed_forward_length': integer(FEED_FORWARD),

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -9,7 +10,7 @@ import { gracefulStopProcess } from '../../base/processUtils.ts';
 import type { SidecarPidFile } from '../../base/sidecarPidFile.ts';
 import { getSafeTempDir } from '../../base/tempFolder.ts';
 import { webClient } from '../../base/webClient.ts';
-import type { Machine } from './llamaPrograms.ts';
+import type { Machine, ServerBuild } from './llamaPrograms.ts';
 
 const STARTUP_TIMEOUT_MS = 60_000;
 const STARTUP_POLL_INTERVAL_MS = 500;
@@ -26,13 +27,24 @@ const OUT_OF_MEMORY =
 
 const TIMED_OUT = new Error('llama-server request timed out');
 
+/** Of a question with its answer, in tokens: more than an hour of talk, and every listed model can take it. */
+const CONTEXT_SIZE = '32768';
+
 /** The program finds the libraries beside it, and the graphics card that was chosen. */
-export function environmentFor(program: string, { env, platform }: Machine): NodeJS.ProcessEnv {
+export function environmentFor(
+  program: string,
+  build: ServerBuild,
+  { env, platform }: Machine,
+): NodeJS.ProcessEnv {
   const variable =
     platform === 'win32' ? 'PATH' : platform === 'darwin' ? 'DYLD_LIBRARY_PATH' : 'LD_LIBRARY_PATH';
   const folders = [dirname(program), env[variable]].filter(Boolean);
   const card = env.INTELLIGENCE_GPU_INDEX;
   return {
+    // It would keep a copy of every question, up to 8 GB.
+    LLAMA_ARG_CACHE_RAM: '0',
+    // It would reserve what the model's longest text takes, or most of the machine's memory. On a card it has its own.
+    ...(build !== 'vulkan' && { LLAMA_ARG_CTX_SIZE: CONTEXT_SIZE }),
     ...env,
     [variable]: folders.join(platform === 'win32' ? ';' : ':'),
     ...(card && { CUDA_VISIBLE_DEVICES: card }),
@@ -45,6 +57,8 @@ export class LlamaProcess {
   readonly port: number;
   /** It answers. */
   ready = false;
+  /** Without it the program would answer every website that is open in the person's browser. */
+  readonly #key = randomUUID();
   readonly #pidFile: SidecarPidFile;
   #child?: ChildProcess;
   /** Fired when it ends or has to, for all that wait for something of it. */
@@ -131,7 +145,7 @@ export class LlamaProcess {
     const child = spawn(program, args, {
       cwd: getSafeTempDir(),
       detached: process.platform !== 'win32',
-      env,
+      env: { ...env, LLAMA_API_KEY: this.#key },
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     });
@@ -196,7 +210,10 @@ export class LlamaProcess {
     const { request } = await webClient(url);
     const asked = request(url, {
       method: sent ? 'POST' : 'GET',
-      headers: sent ? { 'content-type': 'application/json', 'content-length': Buffer.byteLength(sent) } : {},
+      headers: {
+        authorization: `Bearer ${this.#key}`,
+        ...(sent && { 'content-type': 'application/json', 'content-length': Buffer.byteLength(sent) }),
+      },
       agent: false, // the server closes lines that rest
       signal: this.#end.signal,
     });

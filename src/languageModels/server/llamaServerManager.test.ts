@@ -35,6 +35,14 @@ const pid = () => Number(readFileSync(join(folder, 'sidecar-pids/llama.pid'), 'u
 const arrived = (build: string) =>
   vi.waitUntil(() => existsSync(join(folder, 'starts')) && starts().at(-1)?.startsWith(build));
 
+/** What the running server says of itself. */
+async function slots(): Promise<{ n_ctx: number; is_processing: boolean }[]> {
+  const [, key] = /LLAMA_API_KEY=([^\0]+)/.exec(readFileSync(`/proc/${pid()}/environ`, 'utf8')) ?? [];
+  const headers = { authorization: `Bearer ${key}` };
+  const answer = await fetch(`http://127.0.0.1:${manager.port}/slots`, { headers });
+  return answer.json() as ReturnType<typeof slots>;
+}
+
 function makeModel(name: string, sentence: string): string {
   const path = join(folder, `${name}.gguf`);
   writeFileSync(path, makeTinyModel(sentence));
@@ -100,11 +108,16 @@ test('of many starts at once the last one holds, and no file is loaded twice in 
   expect(manager.getStatus()).toMatchObject({ running: false, port: null, modelName: null, backend: null });
 });
 
+test('a server leaves memory to others, and websites in the browser without an answer', async () => {
+  await manager.start(model);
+  expect((await slots())[0]?.n_ctx).toBe(32_768);
+  const address = `http://127.0.0.1:${manager.port}/v1/chat/completions`;
+  const answer = await fetch(address, { method: 'POST', body: JSON.stringify({ messages: QUESTION }) });
+  expect(answer.status).toBe(401);
+});
+
 describe('in the middle of an answer', () => {
-  const isComputing = async () => {
-    const slots = await fetch(`http://127.0.0.1:${manager.port}/slots`);
-    return ((await slots.json()) as { is_processing: boolean }[]).some((slot) => slot.is_processing);
-  };
+  const isComputing = async () => (await slots()).some((slot) => slot.is_processing);
 
   test('a killed server fails the question, and the next one finds a new server', async () => {
     await manager.start(model);
@@ -261,6 +274,7 @@ test('a server that hangs is replaced at the next start', async () => {
   await manager.start(model);
   const hung = pid();
   process.kill(hung, 'SIGSTOP');
+  await vi.waitUntil(() => readFileSync(`/proc/${hung}/stat`, 'utf8').includes(') T '), 10_000);
   vi.advanceTimersByTime(15_000);
   vi.useRealTimers();
   await vi.waitUntil(() => !manager.ready, 30_000);
@@ -335,8 +349,9 @@ test.each([
     { PATH: '/app/bin;C:\\', CUDA_VISIBLE_DEVICES: '1' },
   ],
 ] as const)('on %s it finds its libraries and the chosen card', (platform, env, added) => {
-  expect(environmentFor('/app/bin/llama-server', { ...thisMachine, platform, env })).toEqual({
-    ...env,
-    ...added,
+  const machine = { ...thisMachine, platform, env };
+  expect(environmentFor('/app/bin/llama-server', 'vulkan', machine)).toEqual({
+    ...{ ...env, ...added },
+    LLAMA_ARG_CACHE_RAM: '0',
   });
 });

@@ -146,7 +146,7 @@ export class LlamaServerManager implements LlamaServer {
     ];
     args.push('--jinja', ...(build === 'cpu' ? [] : ['--n-gpu-layers', '99']));
     try {
-      await server.start(program, args, environmentFor(program, this.#machine));
+      await server.start(program, args, environmentFor(program, build, this.#machine));
     } catch (error) {
       await this.#endServer();
       throw error;
@@ -172,11 +172,9 @@ export class LlamaServerManager implements LlamaServer {
     clearTimeout(this.#idleTimer);
     if (this.#openRequests > 0 || !this.#server || this.#server.isOver) return;
     this.#idleTimer = setTimeout(() => {
-      const model = this.getStatus().modelName;
-      debugLogger.info('llama-server idle timeout reached, stopping to free VRAM', {
-        timeoutMs: IDLE_TIMEOUT_MS,
-        model,
-      });
+      const model = this.#server && basename(this.#server.modelPath);
+      const details = { timeoutMs: IDLE_TIMEOUT_MS, model };
+      debugLogger.info('llama-server idle timeout reached, stopping to free VRAM', details);
       void this.#endServer();
     }, IDLE_TIMEOUT_MS);
   }
