@@ -3,7 +3,7 @@ import { mkdtempDisposable } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { mock } from 'node:test';
-import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { resourcesFolder } from '../src/base/folders.ts';
 import { DEFAULT_SYSTEM_AUDIO_ACCESS } from '../src/meetings/common/systemAudioAccess.ts';
 import { createFakeShell, type FakeWindow } from '../src/shell/fake.ts';
@@ -16,6 +16,7 @@ import { MeetingSystemAudio } from '../src/transcripts/session/meetingSystemAudi
 import { startDesktop } from '../test/desktop/desktop.ts';
 import { output } from '../test/desktop/programs.ts';
 import { startWithMeetings } from '../test/meeting/recordMeeting.ts';
+import { processesOf } from '../test/shell.ts';
 import { recordings } from '../test/vorlen.ts';
 import { median } from './tools/median.ts';
 import { familyOf, memoryOf, processorTimeOf } from './tools/processes.ts';
@@ -25,8 +26,7 @@ const STEP_MS = 50;
 const STEP_BYTES = (STEP_MS * MEETING_SAMPLE_RATE * 2) / 1000;
 const WAV_HEADER_BYTES = 44;
 const ECHO = 0.1;
-/** Of which the application stands still in one half, and records in the other. */
-const LIVE_MS = 40_000;
+const LIVE_MS = 30_000;
 
 /** A meeting of two hours, played faster than it lasts, and a short one as people have it. */
 export default async function meeting() {
@@ -122,27 +122,29 @@ function conversation(): { system: Buffer; mic: Buffer } {
   return { system: Buffer.from(system.buffer), mic: Buffer.from(mic.buffer) };
 }
 
-/** What it costs with all that belongs to it: the page at the microphone, the capture, the desktop host. */
+/** What it costs with all that belongs to it, the page at the microphone and the capture included. */
 async function watchRealMeeting() {
   await using desktop = await startDesktop();
   const application = await startWithMeetings(desktop);
-  const measure = async () => {
-    const processes = () => familyOf(application.program.pid as number);
-    const before = processorTimeOf(processes());
-    const end = performance.now() + LIVE_MS / 2;
-    for (let turn = 0; performance.now() < end; turn++) {
-      const { file } = recordings[turn % 11] as (typeof recordings)[number];
-      await output('paplay', [`--device=${turn % 2 ? 'voice' : 'speakers'}`, file], desktop.env);
-      await pause(500);
-    }
-    return (processorTimeOf(processes()) - before) / (LIVE_MS / 200);
-  };
-  const resting = await measure();
-  await application.start();
-  const recording = await measure();
-  await application.stop();
-  return [
-    { name: 'meeting: whole application, of one core', value: recording, unit: '%' },
-    { name: 'the same without a meeting', value: resting, unit: '%' },
+  const parts: [name: string, processes: () => number[]][] = [
+    ['main process', () => [application.program.pid as number]],
+    ['recogniser', () => processesOf(desktop, 'halvora-onnx')],
+    ['capture', () => processesOf(desktop, 'linux-system-audio-helper')],
+    ['page and desktop host', () => processesOf(desktop, '\0-m\0host\0').flatMap(familyOf)],
   ];
+  await application.start();
+  const before = parts.map(([, processes]) => processorTimeOf(processes()));
+  const start = performance.now();
+  for (let turn = 0; performance.now() < start + LIVE_MS; turn++) {
+    const { file } = recordings[turn % 11] as (typeof recordings)[number];
+    await output('paplay', [`--device=${turn % 2 ? 'voice' : 'speakers'}`, file], desktop.env);
+  }
+  const duration = performance.now() - start;
+  const figures = parts.map(([name, processes], i) => ({
+    name: `meeting as it happens: ${name}, of one core`,
+    value: (100 * (processorTimeOf(processes()) - (before[i] as number))) / duration,
+    unit: '%',
+  }));
+  await application.stop();
+  return figures;
 }
