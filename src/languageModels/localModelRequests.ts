@@ -1,6 +1,6 @@
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Handlers } from '../bridge/channels.ts';
-import { outcomeOf } from '../bridge/outcome.ts';
+import { outcomeOf, refuse } from '../bridge/outcome.ts';
 import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Sender } from '../shell/contract.ts';
 import { localModelChannels } from './common/localModelChannels.ts';
@@ -21,7 +21,7 @@ const FORGOTTEN = [
   'LOCAL_DICTATION_AGENT_MODEL',
 ];
 
-const failure = (error: unknown) => ({ success: false as const, error: (error as Error).message });
+const failure = (error: unknown) => refuse((error as Error).message);
 
 const codeOf = (error: unknown) =>
   error instanceof ModelError ? { code: error.code, details: error.details } : {};

@@ -15,12 +15,14 @@ export const calculateMaxTokens = (
 const withoutThinking = (reply: string): string =>
   reply.replace(/<think>.*?<\/think>/gs, '').replace(/<think>.*/s, '');
 
+type Models = Pick<ModelManager, 'ensureLlamaCpp' | 'getModelsWithStatus' | 'runInference'>;
+
 /** Has one text at a time answered by a model on this machine. */
 export class LocalReasoningService {
-  readonly #models: Pick<ModelManager, 'ensureLlamaCpp' | 'getModelsWithStatus' | 'runInference'>;
+  readonly #models: Models;
   #isBusy = false;
 
-  constructor(models: Pick<ModelManager, 'ensureLlamaCpp' | 'getModelsWithStatus' | 'runInference'>) {
+  constructor(models: Models) {
     this.#models = models;
   }
 

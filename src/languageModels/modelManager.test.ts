@@ -4,23 +4,16 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startModelHub } from '../../test/modelHub.ts';
 import { ModelManager } from './modelManager.ts';
-import type { LlamaServer } from './server/llamaServer.ts';
+import type { LlamaServerManager } from './server/llamaServerManager.ts';
 
 const FILE = Buffer.alloc(3_000_000, 'model');
 let hub: Awaited<ReturnType<typeof startModelHub>>;
 let folder: string;
 let models: ModelManager;
 
-const server = {
-  ready: true,
-  port: 8200,
-  isAvailable: () => true,
-  start: vi.fn<LlamaServer['start']>(),
-  stop: vi.fn<LlamaServer['stop']>(),
-  inference: vi.fn<LlamaServer['inference']>(),
-  getStatus: () => expect.fail(),
-  resetGpuDetection() {},
-} satisfies LlamaServer;
+const start = vi.fn<LlamaServerManager['start']>();
+const inference = vi.fn<LlamaServerManager['inference']>();
+const server = { ready: true, isAvailable: () => true, start, inference } as unknown as LlamaServerManager;
 
 beforeEach(async () => {
   folder = join(mkdtempSync(join(tmpdir(), 'vorlen-models-')), 'models');
@@ -120,15 +113,15 @@ test('a file that is too small to be a model goes', async () => {
 
 test('the server is started anew only for another model, and gets what was asked as it is', async () => {
   for (const name of ['small', 'other']) await models.downloadModel(name);
-  server.inference.mockResolvedValue('Yes.');
+  inference.mockResolvedValue('Yes.');
   expect(await models.runInference('small', 'Is it?', { temperature: 0, maxTokens: 0 })).toBe('Yes.');
   await models.runInference('small', 'And now?');
   await models.runInference('other', 'And you?');
-  expect(server.start.mock.calls.map(([path]) => path)).toEqual([
+  expect(start.mock.calls.map(([path]) => path)).toEqual([
     join(folder, 'small.gguf'),
     join(folder, 'other.gguf'),
   ]);
-  expect(server.inference.mock.calls[0]).toEqual([
+  expect(inference.mock.calls[0]).toEqual([
     [
       { role: 'system', content: '' },
       { role: 'user', content: 'Is it?' },
@@ -143,5 +136,5 @@ test('a model that isn’t there leaves the server alone', async () => {
     code: 'MODEL_NOT_DOWNLOADED',
   });
   expect(await models.prewarmServer('small')).toBe(false);
-  expect(server.start).not.toHaveBeenCalled();
+  expect(start).not.toHaveBeenCalled();
 });

@@ -8,12 +8,11 @@ import {
   describeLackOfSpace,
   downloadFile,
 } from '../base/downloadUtils.ts';
-import type { LlamaServerStatus } from './common/llamaServerStatus.ts';
-import type { ListedModel } from './common/localModelChannels.ts';
+import type { ListedModel, LlamaServerStatus } from './common/localModelChannels.ts';
 import { getDownloadUrl, type ModelDefinition } from './common/modelCatalogue.ts';
 import { ModelError, ModelNotFoundError } from './modelError.ts';
 import { MIN_FILE_SIZE, ModelFolder } from './modelFolder.ts';
-import type { ChatMessage, LlamaServer } from './server/llamaServer.ts';
+import type { ChatMessage, LlamaServerManager } from './server/llamaServerManager.ts';
 
 export type OnModelProgress = (progress: number, downloadedBytes: number, totalBytes: number) => void;
 
@@ -54,14 +53,14 @@ export const withoutPrompt = <T extends { systemPrompt?: string }>(options: T) =
 
 /** The language models on this machine: their files, and the server that runs one of them. */
 export class ModelManager extends ModelFolder {
-  readonly serverManager: LlamaServer;
+  readonly serverManager: LlamaServerManager;
   /** The one that the server was last started on, also while it rests. */
   currentServerModelId?: string;
   /** By model. A cancelled one stays until it has ended, or the next one takes its place and waits for it. */
   readonly #downloads = new Map<string, Download>();
   #initialized?: Promise<void>;
 
-  constructor(serverManager: LlamaServer, ...folder: ConstructorParameters<typeof ModelFolder>) {
+  constructor(serverManager: LlamaServerManager, ...folder: ConstructorParameters<typeof ModelFolder>) {
     super(...folder);
     this.serverManager = serverManager;
   }

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { debugLogger } from '../../base/debugLogger.ts';
 import { type DownloadError, downloadFile } from '../../base/downloadUtils.ts';
 import { extractArchive } from '../../base/extractArchive.ts';
-import { isExecutable } from '../../base/processUtils.ts';
+import { findOnPath, isExecutable } from '../../base/processUtils.ts';
 import { type Outcome, outcomeOf } from '../../bridge/outcome.ts';
-import { findCommand } from '../server/findCommand.ts';
 import { versionOf } from '../server/llamaCppInstaller.ts';
+import { programFile } from '../server/llamaPrograms.ts';
 import { checkIntegrity, fetchReleaseAssets } from '../server/llamaRelease.ts';
 
 const DOWNLOADS = 'https://github.com/vessardin/llama.cpp/releases/latest/download';
@@ -43,15 +43,14 @@ export class CommandLineInstaller {
   }
 
   /** Where a program of llama.cpp is, or would be, once it is installed. */
-  pathOf = (program: string): string =>
-    join(this.#installDir, this.#platform === 'win32' ? `${program}.exe` : program);
+  pathOf = (program: string): string => join(this.#installDir, programFile(program, this.#platform));
 
   isInstalled(): boolean {
     return isExecutable(this.pathOf('llama-cli'), this.#platform);
   }
 
-  async checkSystemInstallation(): Promise<boolean> {
-    return (await findCommand('llama-cli', this.#platform)) !== undefined;
+  checkSystemInstallation(): boolean {
+    return findOnPath(programFile('llama-cli', this.#platform)) !== undefined;
   }
 
   async getVersion(): Promise<string | null> {

@@ -4,11 +4,11 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { downloadFile } from '../../base/downloadUtils.ts';
-import { isExecutable } from '../../base/processUtils.ts';
+import { findOnPath, isExecutable } from '../../base/processUtils.ts';
 import { formatPrompt, getDownloadUrl } from '../common/modelCatalogue.ts';
 import { ModelError } from '../modelError.ts';
 import { MIN_FILE_SIZE, ModelFolder } from '../modelFolder.ts';
-import { findCommand } from '../server/findCommand.ts';
+import { programFile } from '../server/llamaPrograms.ts';
 import type { CommandLineInstaller } from './commandLineInstaller.ts';
 import { type InferenceConfig, InferenceConfigManager } from './inferenceConfig.ts';
 import { parseLlamaCppOutput } from './parseLlamaCppOutput.ts';
@@ -104,7 +104,7 @@ export class CommandLineModels extends ModelFolder {
   }
 
   async ensureLlamaCpp(): Promise<true> {
-    await this.#findProgram();
+    this.#findProgram();
     return true;
   }
 
@@ -113,7 +113,7 @@ export class CommandLineModels extends ModelFolder {
     prompt: string,
     options: Partial<InferenceConfig> = {},
   ): Promise<string> {
-    const { path, args } = await this.#findProgram();
+    const { path, args } = this.#findProgram();
     const { model, provider } = this.getModel(modelId);
     if (!this.isPresent(model)) {
       throw new ModelError(`Model ${modelId} is not downloaded`, 'MODEL_NOT_DOWNLOADED');
@@ -147,8 +147,8 @@ export class CommandLineModels extends ModelFolder {
     }
   }
 
-  async #findProgram() {
-    this.#program ??= await this.#search();
+  #findProgram() {
+    this.#program ??= this.#search();
     if (this.#program) return this.#program;
     throw new ModelError(
       'llama.cpp not found. Please install it from the Local AI Models settings.',
@@ -156,17 +156,16 @@ export class CommandLineModels extends ModelFolder {
     );
   }
 
-  async #search() {
-    const ifExecutable = (path: string) => (isExecutable(path) ? path : undefined);
-    const places: ((name: string) => string | undefined | Promise<string | undefined>)[] = [
-      (name) => ifExecutable(this.#installer.pathOf(name)),
-      findCommand,
-      ...USUAL_FOLDERS.map((folder) => (name: string) => ifExecutable(join(folder, name))),
+  #search() {
+    const places = [
+      this.#installer.pathOf,
+      (name: string) => findOnPath(programFile(name)),
+      ...USUAL_FOLDERS.map((folder) => (name: string) => join(folder, name)),
     ];
-    for (const find of places) {
+    for (const pathIn of places) {
       for (const { name, args } of PROGRAMS) {
-        const path = await find(name);
-        if (path) return { path, args };
+        const path = pathIn(name);
+        if (path && isExecutable(path)) return { path, args };
       }
     }
     return undefined;

@@ -1,5 +1,5 @@
 import { event, type PageSide, request } from '../../bridge/channels.ts';
-import type { Failure } from '../../bridge/outcome.ts';
+import type { Failure, Outcome } from '../../bridge/outcome.ts';
 
 export interface LlamaVulkanStatus {
   /** There is such a build for this machine. */
@@ -42,7 +42,7 @@ export const llamaBuildChannels = {
   llamaCppCheck: request<() => { isInstalled: boolean; version: string | null }>('llama-cpp-check'),
   /** Only tells how to do it. */
   llamaCppInstall: request<() => Failure>('llama-cpp-install'),
-  llamaCppUninstall: request<() => { success: true } | Failure>('llama-cpp-uninstall'),
+  llamaCppUninstall: request<() => Outcome>('llama-cpp-uninstall'),
 };
 
 declare global {

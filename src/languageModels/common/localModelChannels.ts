@@ -1,6 +1,5 @@
 import { eventFirst, type PageSide, request } from '../../bridge/channels.ts';
-import type { Failure } from '../../bridge/outcome.ts';
-import type { LlamaServerStatus } from './llamaServerStatus.ts';
+import type { Failure, Outcome } from '../../bridge/outcome.ts';
 import type { ModelDefinition } from './modelCatalogue.ts';
 
 export interface ListedModel extends ModelDefinition {
@@ -39,8 +38,22 @@ export interface LocalReasoningSettings {
   disableThinking?: boolean;
 }
 
+/** The build of the server that last started. */
+export type GpuBackend = 'vulkan' | 'cpu' | 'metal' | null;
+
+export interface LlamaServerStatus {
+  /** There is a program that could be started. */
+  available: boolean;
+  running: boolean;
+  port: number | null;
+  modelPath: string | null;
+  /** The file's name without `.gguf`. */
+  modelName: string | null;
+  backend: GpuBackend;
+  gpuAccelerated: boolean;
+}
+
 export type ReasoningAnswer = { success: true; text: string } | Failure;
-type Outcome = { success: true } | Failure;
 
 export const localModelChannels = {
   modelGetAll: request<() => ListedModel[]>('model-get-all'),

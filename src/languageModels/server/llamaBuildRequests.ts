@@ -1,6 +1,7 @@
 import { debugLogger } from '../../base/debugLogger.ts';
 import type { EnvironmentManager } from '../../base/environmentManager.ts';
 import type { Handlers } from '../../bridge/channels.ts';
+import { refuse } from '../../bridge/outcome.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
 import type { Sender } from '../../shell/contract.ts';
 import { llamaBuildChannels } from '../common/llamaBuildChannels.ts';
@@ -51,7 +52,7 @@ export function llamaBuildRequests({
       } catch (reason) {
         const { message: error, stack } = reason as Error;
         debugLogger.error('Vulkan binary download failed', { error, stack });
-        return { success: false, error };
+        return refuse(error);
       }
     },
 
@@ -65,7 +66,7 @@ export function llamaBuildRequests({
         server.cachedServerBinaryPaths = undefined;
         return outcome;
       } catch (error) {
-        return { success: false, error: (error as Error).message };
+        return refuse((error as Error).message);
       }
     },
 

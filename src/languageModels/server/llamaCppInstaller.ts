@@ -1,35 +1,27 @@
 import { execFile } from 'node:child_process';
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isExecutable } from '../../base/processUtils.ts';
-import type { Failure } from '../../bridge/outcome.ts';
-import { findCommand } from './findCommand.ts';
+import { findOnPath, isExecutable } from '../../base/processUtils.ts';
+import { type Failure, type Outcome, refuse, SUCCESS } from '../../bridge/outcome.ts';
+import { programFile } from './llamaPrograms.ts';
 
-const failure = (what: string, error: unknown): Failure => ({
-  success: false,
-  error: `${what} failed: ${(error as Error).message}`,
-});
+const PROGRAM = programFile('llama-server');
 
 /** Knows the `llama-server` that somebody installed outside the application. */
 export class LlamaCppInstaller {
-  readonly #name: string;
   readonly #installedPath: string;
-  readonly #platform: NodeJS.Platform;
 
-  constructor(userDataFolder: string, platform = process.platform) {
-    this.#platform = platform;
-    this.#name = platform === 'win32' ? 'llama-server.exe' : 'llama-server';
-    this.#installedPath = join(userDataFolder, 'llama-cpp', this.#name);
+  constructor(userDataFolder: string) {
+    this.#installedPath = join(userDataFolder, 'llama-cpp', PROGRAM);
   }
 
   /** One that can be called by its name comes first. */
-  async getBinaryPath(): Promise<string | undefined> {
-    const command = await findCommand(this.#name, this.#platform);
-    return command ?? (isExecutable(this.#installedPath, this.#platform) ? this.#installedPath : undefined);
+  getBinaryPath(): string | undefined {
+    return findOnPath(PROGRAM) ?? (isExecutable(this.#installedPath) ? this.#installedPath : undefined);
   }
 
   async check(): Promise<{ isInstalled: boolean; version: string | null }> {
-    const path = await this.getBinaryPath();
+    const path = this.getBinaryPath();
     return { isInstalled: path !== undefined, version: path ? await versionOf(path) : null };
   }
 
@@ -37,21 +29,19 @@ export class LlamaCppInstaller {
     try {
       await mkdir(dirname(this.#installedPath), { recursive: true });
     } catch (error) {
-      return failure('Installation', error);
+      return refuse(`Installation failed: ${(error as Error).message}`);
     }
-    return {
-      success: false,
-      error:
-        'Please install llama.cpp manually using Homebrew (macOS): brew install llama.cpp, or ensure the llama-server binary is bundled with the app.',
-    };
+    return refuse(
+      'Please install llama.cpp manually using Homebrew (macOS): brew install llama.cpp, or ensure the llama-server binary is bundled with the app.',
+    );
   }
 
-  async uninstall(): Promise<{ success: true } | Failure> {
+  async uninstall(): Promise<Outcome> {
     try {
       await rm(this.#installedPath);
-      return { success: true };
+      return SUCCESS;
     } catch (error) {
-      return failure('Uninstall', error);
+      return refuse(`Uninstall failed: ${(error as Error).message}`);
     }
   }
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { resolveBinaryPath } from '../../base/processUtils.ts';
-import type { GpuBackend } from '../common/llamaServerStatus.ts';
+import type { GpuBackend } from '../common/localModelChannels.ts';
 
 /** The builds of the server that are there. They are tried in this order. */
 export interface ServerPrograms {
@@ -30,14 +30,17 @@ export const thisMachine: Machine = {
   ports: [8200, 8220],
 };
 
+export const programFile = (name: string, platform = process.platform): string =>
+  platform === 'win32' ? `${name}.exe` : name;
+
 /** `installedFolder` is where the build for graphics cards lies, once somebody wanted it. */
 export function findServerPrograms(installedFolder: string, machine = thisMachine): ServerPrograms {
   const { platform, arch, findProgram } = machine;
-  const end = platform === 'win32' ? '.exe' : '';
-  const firstOf = (...names: string[]) => names.map((name) => findProgram(name + end)).find(Boolean);
+  const firstOf = (...names: string[]) =>
+    names.map((name) => findProgram(programFile(name, platform))).find(Boolean);
   const ownBuild = `llama-server-${platform}-${arch}`;
   if (platform === 'darwin') return { metal: firstOf(ownBuild, 'llama-server') };
-  const vulkan = join(installedFolder, `llama-server-vulkan${end}`);
+  const vulkan = join(installedFolder, programFile('llama-server-vulkan', platform));
   return {
     vulkan: existsSync(vulkan) ? vulkan : undefined,
     cpu: firstOf(`${ownBuild}-cpu`, ownBuild, 'llama-server'),

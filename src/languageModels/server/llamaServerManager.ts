@@ -4,7 +4,7 @@ import { debugLogger } from '../../base/debugLogger.ts';
 import { inTurn } from '../../base/inTurn.ts';
 import { findAvailablePort } from '../../base/ports.ts';
 import { SidecarPidFile } from '../../base/sidecarPidFile.ts';
-import type { GpuBackend, LlamaServerStatus } from '../common/llamaServerStatus.ts';
+import type { GpuBackend, LlamaServerStatus } from '../common/localModelChannels.ts';
 import { DIED, environmentFor, LlamaProcess } from './llamaProcess.ts';
 import {
   findServerPrograms,
@@ -13,12 +13,23 @@ import {
   type ServerPrograms,
   thisMachine,
 } from './llamaPrograms.ts';
-import type { ChatMessage, CompletionOptions, LlamaServer } from './llamaServer.ts';
 
 const IDLE_TIMEOUT_MS = 5 * 60 * 1000;
 
+export interface ChatMessage {
+  role: 'system' | 'user' | 'assistant';
+  content: string;
+}
+
+interface CompletionOptions {
+  temperature?: number;
+  max_tokens?: number;
+  /** Only `false` lets a model think aloud. */
+  disableThinking?: boolean;
+}
+
 /** Serves one language model at a time, and gives its memory back when nobody asks it any more. */
-export class LlamaServerManager implements LlamaServer {
+export class LlamaServerManager {
   /** Kept from the first search until somebody installs or deletes a program. */
   cachedServerBinaryPaths?: ServerPrograms;
   /** The build that last started. */
@@ -40,6 +51,7 @@ export class LlamaServerManager implements LlamaServer {
     this.#pidFile = new SidecarPidFile(userDataFolder);
   }
 
+  /** It answers, and `inference` may be called. */
   get ready(): boolean {
     return this.#server?.ready ?? false;
   }
@@ -57,17 +69,20 @@ export class LlamaServerManager implements LlamaServer {
     return Object.values(this.getServerBinaryPaths()).some(Boolean);
   }
 
+  /** Done when the server answers on that file. */
   start(modelPath: string, { threads = 4 } = {}): Promise<void> {
     const { signal } = this.#starts;
     return this.#inTurn(() => this.#start(modelPath, threads, signal));
   }
 
+  /** Done when the program has ended; never fails. */
   async stop(): Promise<void> {
     this.#starts.abort();
     this.#starts = new AbortController();
     await this.#endServer();
   }
 
+  /** Gives the reply, trimmed. */
   async inference(messages: ChatMessage[], options: CompletionOptions = {}): Promise<string> {
     const server = this.#server;
     if (!server?.ready) throw new Error('llama-server is not running');
@@ -101,6 +116,7 @@ export class LlamaServerManager implements LlamaServer {
     };
   }
 
+  /** The next start looks for the programs again. */
   resetGpuDetection(): void {
     this.activeBackend = null;
     this.cachedServerBinaryPaths = undefined;
