@@ -78,7 +78,7 @@ const providers: Record<EnterpriseProvider, Provider> = {
         action: 'Ensure the URL looks like: https://your-resource.openai.azure.com',
       },
       {
-        words: /content_filter|ContentFilter/,
+        words: /content_filter|ContentFilter|content management policy/,
         message: 'Content was filtered by Azure content safety. Adjust safety settings if needed.',
       },
     ],
@@ -115,15 +115,17 @@ const providers: Record<EnterpriseProvider, Provider> = {
 };
 
 export function mapEnterpriseError(provider: string, error: unknown, config: EnterpriseConfig): MappedError {
-  const { message, code, status, statusCode } = Object(error);
+  const { message, code, status, statusCode, responseHeaders, data } = Object(error);
   const text = String(message || code || error);
   if (!isEnterpriseProvider(provider)) return { message: text };
 
+  // The clients leave what Amazon and Google call the failure out of its message.
+  const said = [text, responseHeaders?.['x-amzn-errortype'], data?.error?.status].join(' ');
   const { name, failures } = providers[provider];
   const { isNetworkError } = classifyNetworkError(error);
   const row = failures(config).find(
     (row) =>
-      row.words.test(text) ||
+      row.words.test(said) ||
       (row.status && row.status === (status ?? statusCode)) ||
       (row.unreachable && isNetworkError),
   );

@@ -181,6 +181,20 @@ it('a connection test sends one small question, and tells what to do when it fai
 });
 
 it.each([
+  ['bedrock', { message: "You can't use it." }, 'Model access not enabled.'],
+  ['azure', { error: { message: 'Against our content management policy.' } }, 'Content was filtered'],
+  ['vertex', { error: { code: 429, message: 'Try later.', status: 'RESOURCE_EXHAUSTED' } }, 'quota exceeded'],
+])('what %s calls a failure is understood', async (provider, body, error) => {
+  vi.stubEnv('GOOGLE_VERTEX_API_KEY', 'google-key');
+  const headers = { 'x-amzn-errortype': 'AccessDeniedException' };
+  const { requests } = cloud(() => Response.json(body, { status: 400, headers }));
+  const config = { ...azure, bedrockProfile: 'work' };
+  expect(await requests.testEnterpriseConnection(provider, config, null)).toMatchObject({
+    error: expect.stringContaining(error),
+  });
+});
+
+it.each([
   ['bedrock', 'The SSO session has expired', 'AWS SSO session expired.', 'aws sso login --profile default'],
   ['bedrock', 'AccessDeniedException', 'for region eu-west-1.', undefined],
   ['bedrock', 'odd', 'AWS Bedrock error: odd', undefined],
