@@ -23,7 +23,7 @@ export interface CapsuleFrame {
 
 /** Less leaves no trace in eight bits. */
 export const LEAST_LIGHT = 1 / 512;
-/** A graphics card repeats the last pass that often within a millisecond; a processor took seven. */
+/** To ask for so many repetitions of the last pass takes no millisecond; a processor then draws for at least seven. */
 const REPETITIONS = 20;
 const LONGEST_OF_A_CARD = 2;
 const PLACEHOLDER = new Uint8Array([3, 4, 8, 255]);
@@ -80,6 +80,7 @@ export class CapsulePasses {
   /** Whether the processor draws, for want of a graphics card. WebKit keeps that to itself, but the time tells. */
   isSlow(): boolean {
     const gl = this.#gl;
+    gl.scissor(0, 0, 120, 90); // the same work for every display
     const finish = () => gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4));
     const takesLong = () => {
       finish();
