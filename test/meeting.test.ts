@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { copyFileSync, globSync, mkdirSync } from 'node:fs';
+import { globSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Desktop, startDesktop } from './desktop/desktop.ts';
@@ -7,6 +7,7 @@ import { output } from './desktop/programs.ts';
 import { startWithMeetings } from './meeting/recordMeeting.ts';
 import { processesOf, signalAll } from './shell.ts';
 import { expectSpoken, type Recording } from './speaker.ts';
+import { installVoiceModels } from './voices.ts';
 import { recordings } from './vorlen.ts';
 
 let desktop: Desktop;
@@ -18,16 +19,7 @@ beforeAll(async () => {
   await pactl('load-module', 'module-loopback', 'source=speakers.monitor', 'sink=voice', 'latency_msec=20');
   const streams = await pactl('list', 'short', 'sink-inputs');
   await pactl('set-sink-input-volume', streams.split('\n').at(-1)?.split('\t')[0] ?? '', '0.1');
-  const models = path.join(desktop.home, '.cache/halvora/diarization-models');
-  const segmentation = path.join(models, 'sherpa-onnx-pyannote-segmentation-3-0');
-  mkdirSync(segmentation, { recursive: true });
-  const voices = path.join(import.meta.dirname, 'fixtures/voices');
-  copyFileSync(path.join(voices, 'segmentation.onnx'), path.join(segmentation, 'model.onnx'));
-  copyFileSync(
-    path.join(voices, 'speaker.onnx'),
-    path.join(models, '3dspeaker_speech_campplus_sv_en_voxceleb_16k.onnx'),
-  );
-  copyFileSync(path.join(voices, 'silero_vad.onnx'), path.join(models, 'silero_vad.onnx'));
+  installVoiceModels(path.join(desktop.home, '.cache/halvora/diarization-models'));
 });
 afterEach(() => desktop.reset());
 afterAll(() => desktop?.close());
@@ -82,7 +74,7 @@ test('whoever of its programs is killed, a meeting goes on, and nothing of it st
   expect(segments[0]).not.toHaveProperty('speaker');
 
   const sounds = () => globSync('vorlen-task-*/*.pcm', { cwd: desktop.env.TMPDIR });
-  expect(sounds()).toEqual([]);
+  await expect.poll(sounds).toEqual([]);
   await application.start();
   await expect.poll(sounds).toHaveLength(1);
   application.program.kill('SIGKILL');

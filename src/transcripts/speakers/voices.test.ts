@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { copyFile, mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { installVoiceModels, voiceFixtures } from '../../../test/voices.ts';
 import { bytesOf } from '../../base/floatBytes.ts';
 import { SidecarPidFile } from '../../base/sidecarPidFile.ts';
 import { makeTempFolder } from '../../base/tempFolder.ts';
@@ -13,13 +14,12 @@ import type { StoredSegment } from '../session/storedSegment.ts';
 import { SystemRecording } from '../session/systemRecording.ts';
 import { startOrSkipDiarization } from './backgroundDiarization.ts';
 import { DiarizationManager } from './diarizationManager.ts';
-import { DiarizationModels } from './diarizationModels.ts';
+import type { DiarizationModels } from './diarizationModels.ts';
 import { LiveSpeakerIdentifier } from './liveSpeakerIdentifier.ts';
 import { createLiveSpeakers } from './liveSpeakers.ts';
 import { SpeakerEmbeddings } from './speakerEmbeddings.ts';
 import { SpeakerSettings } from './speakerSettings.ts';
 
-const FIXTURES = join(import.meta.dirname, '../../../test/fixtures/voices');
 const HEADER_BYTES = 44;
 
 /** Who speaks in the fixture, and the middle of each turn. */
@@ -42,17 +42,9 @@ let fourPeople: Buffer;
 
 beforeAll(async () => {
   folder = await makeTempFolder();
-  models = new DiarizationModels({ folder: folder.path });
+  models = installVoiceModels(folder.path);
   embeddings = new SpeakerEmbeddings(() => models.getPath('embedding'));
-  for (const [role, fixture] of [
-    ['segmentation', 'segmentation.onnx'],
-    ['embedding', 'speaker.onnx'],
-    ['vad', 'silero_vad.onnx'],
-  ] as const) {
-    await mkdir(join(models.getPath(role), '..'), { recursive: true });
-    await copyFile(join(FIXTURES, fixture), models.getPath(role));
-  }
-  const wav = await readFile(join(FIXTURES, 'four-people.wav'));
+  const wav = await readFile(join(voiceFixtures, 'four-people.wav'));
   const samples = new Int16Array(new Uint8Array(wav.subarray(HEADER_BYTES)).buffer);
   const resampled = Int16Array.from({ length: samples.length * 1.5 }, (_, i) => {
     const at = Math.floor(i / 1.5);
