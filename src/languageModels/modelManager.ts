@@ -1,4 +1,4 @@
-import { mkdir, rm, stat } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import {
   checkDiskSpace,
@@ -6,15 +6,12 @@ import {
   createDownloadSignal,
   type DownloadError,
   describeLackOfSpace,
-  downloadFile,
 } from '../base/downloadUtils.ts';
 import type { ListedModel, LlamaServerStatus } from './common/localModelChannels.ts';
-import { getDownloadUrl, type ModelDefinition } from './common/modelCatalogue.ts';
+import type { ModelDefinition } from './common/modelCatalogue.ts';
 import { ModelError, ModelNotFoundError } from './modelError.ts';
-import { MIN_FILE_SIZE, ModelFolder } from './modelFolder.ts';
+import { type FoundModel, ModelFolder, type OnModelProgress } from './modelFolder.ts';
 import type { ChatMessage, LlamaServerManager } from './server/llamaServerManager.ts';
-
-export type OnModelProgress = (progress: number, downloadedBytes: number, totalBytes: number) => void;
 
 export interface InferenceOptions {
   systemPrompt?: string;
@@ -78,8 +75,8 @@ export class ModelManager extends ModelFolder {
 
   /** Gives the path of the model's file, at once where it is there. */
   async downloadModel(modelId: string, onProgress?: OnModelProgress): Promise<string> {
-    const { model, provider } = this.getModel(modelId);
-    if (this.isPresent(model)) return this.pathOf(model);
+    const found = this.getModel(modelId);
+    if (this.isPresent(found.model)) return this.pathOf(found.model);
     const earlier = this.#downloads.get(modelId);
     if (earlier && !earlier.signal.aborted) {
       throw new ModelError('Model is already being downloaded', 'DOWNLOAD_IN_PROGRESS', { modelId });
@@ -88,7 +85,7 @@ export class ModelManager extends ModelFolder {
     const { signal, abort } = createDownloadSignal();
     const fetched = (async () => {
       await earlier?.over;
-      return this.#fetch(model, getDownloadUrl(provider, model), signal, onProgress);
+      return this.#fetch(found, signal, onProgress);
     })();
     const download = { signal, abort, over: fetched.catch(() => {}) };
     this.#downloads.set(modelId, download);
@@ -203,27 +200,17 @@ export class ModelManager extends ModelFolder {
     return this.#initialized;
   }
 
-  async #fetch(model: ModelDefinition, url: string, signal: AbortSignal, onProgress?: OnModelProgress) {
+  async #fetch(found: FoundModel, signal: AbortSignal, onProgress?: OnModelProgress): Promise<string> {
+    const { sizeBytes, sizeMb = 0 } = found.model;
     await this.#ensureInitialized(); // which may remove what is left of this very file
     await mkdir(this.modelsDir, { recursive: true });
-    const required = model.sizeBytes ?? (model.sizeMb ?? 0) * 1_000_000;
+    const required = sizeBytes ?? sizeMb * 1_000_000;
     const { ok, availableBytes: available } = await checkDiskSpace(this.modelsDir, required * 1.2);
     if (!ok) {
       const message = describeLackOfSpace(required * 1.2, available);
       throw new ModelError(message, 'INSUFFICIENT_DISK_SPACE', { required, available });
     }
-
-    const path = await downloadFile(url, this.pathOf(model), {
-      signal,
-      onProgress: (downloaded, total) => onProgress?.(total && (downloaded / total) * 100, downloaded, total),
-    });
-    const { size } = await stat(path);
-    if (size >= MIN_FILE_SIZE) return path;
-    await rm(path, { force: true });
-    throw new ModelError('Downloaded file appears to be corrupted or incomplete', 'DOWNLOAD_CORRUPTED', {
-      size,
-      minSize: MIN_FILE_SIZE,
-    });
+    return this.fetchFile(found, 'Downloaded file appears to be corrupted or incomplete', onProgress, signal);
   }
 }
 

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -75,6 +76,21 @@ test.each([
   const timeout = message === 'Inference timeout' ? 100 : 30_000;
   const error = await models.runInference('tiny', 'Is it?', { timeout }).catch((reason) => reason);
   expect(error.message).toBe(message);
+});
+
+test('a model is downloaded once at a time, and its progress is listed', async () => {
+  const hub = await startModelHub(readFileSync(join(folder, 'tiny.gguf')));
+  const { model, provider } = models.getModel('tiny');
+  provider.baseUrl = hub.address;
+  rmSync(models.pathOf(model));
+  const list = () => models.getModelsWithStatus()[0];
+  const shown: unknown[] = [];
+  const download = models.downloadModel('tiny', () => shown.push(list()));
+  await expect(models.downloadModel('tiny')).rejects.toMatchObject({ code: 'DOWNLOAD_IN_PROGRESS' });
+  expect(await download).toBe(models.pathOf(model));
+  hub.close();
+  expect(shown.at(-1)).toMatchObject({ isDownloading: true, downloadProgress: 100 });
+  expect(list()).toMatchObject({ isDownloading: false, isDownloaded: true, downloadProgress: 0 });
 });
 
 test.each([

@@ -1,13 +1,12 @@
 import { type ExecFileException, execFile } from 'node:child_process';
-import { mkdir, rm, stat } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { downloadFile } from '../../base/downloadUtils.ts';
 import { findOnPath, isExecutable } from '../../base/processUtils.ts';
-import { formatPrompt, getDownloadUrl } from '../common/modelCatalogue.ts';
+import { formatPrompt } from '../common/modelCatalogue.ts';
 import { ModelError } from '../modelError.ts';
-import { MIN_FILE_SIZE, ModelFolder } from '../modelFolder.ts';
+import { ModelFolder, type OnModelProgress } from '../modelFolder.ts';
 import { programFile } from '../server/llamaPrograms.ts';
 import type { CommandLineInstaller } from './commandLineInstaller.ts';
 import { type InferenceConfig, InferenceConfigManager } from './inferenceConfig.ts';
@@ -63,30 +62,20 @@ export class CommandLineModels extends ModelFolder {
     return this.#downloads.get(modelId);
   }
 
-  async downloadModel(
-    modelId: string,
-    onProgress?: (percent: number, downloadedBytes: number, totalBytes: number) => void,
-  ): Promise<string> {
+  async downloadModel(modelId: string, onProgress?: OnModelProgress): Promise<string> {
     if (this.#downloads.has(modelId)) {
       throw new ModelError('Download already in progress', 'DOWNLOAD_IN_PROGRESS', { modelId });
     }
-    const { model, provider } = this.getModel(modelId);
-    const path = this.pathOf(model);
-    if (this.isPresent(model)) return path;
+    const found = this.getModel(modelId);
+    if (this.isPresent(found.model)) return this.pathOf(found.model);
     this.#downloads.set(modelId, { modelId, progress: 0, downloadedSize: 0, totalSize: 0 });
     try {
       await mkdir(this.modelsDir, { recursive: true });
-      await downloadFile(getDownloadUrl(provider, model), path, {
-        onProgress: (downloadedSize, totalSize) => {
-          const progress = totalSize && (downloadedSize * 100) / totalSize;
-          this.#downloads.set(modelId, { modelId, progress, downloadedSize, totalSize });
-          onProgress?.(progress, downloadedSize, totalSize);
-        },
+      const complaint = 'Downloaded file appears to be corrupted';
+      return await this.fetchFile(found, complaint, (progress, downloadedSize, totalSize) => {
+        this.#downloads.set(modelId, { modelId, progress, downloadedSize, totalSize });
+        onProgress?.(progress, downloadedSize, totalSize);
       });
-      const { size } = await stat(path);
-      if (size >= MIN_FILE_SIZE) return path;
-      await rm(path);
-      throw new ModelError('Downloaded file appears to be corrupted', 'DOWNLOAD_CORRUPTED', { size });
     } finally {
       this.#downloads.delete(modelId);
     }
