@@ -1,4 +1,4 @@
 import { setUp, start } from './setup.mjs';
 
-setUp({ virtualDesktop: false });
+await setUp({ virtualDesktop: false });
 process.exitCode = await start('node', ['scripts/makePackage.ts', ...process.argv.slice(2)]);

@@ -4,6 +4,7 @@
  */
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import {
   closeSync,
   cpSync,
@@ -57,28 +58,28 @@ const applicationPackages = `
 /** Those of the virtual desktop and of what runs on it. */
 const desktopPackages = `
   dbus
-  gnome-keyring
-  openssl
   pulseaudio
-  python3-dbusmock
-  sway
   x11-utils
   xfce4-panel
   xfwm4
-  xterm
   xvfb
-  xwayland
 `;
 
 /** Those of tests alone: of other desktops, a player of music, and the compiler for Windows. */
 const testPackages = `
   gcc-mingw-w64-x86-64-win32
+  gnome-keyring
   gnome-settings-daemon-common
   libglib2.0-bin
   libkf5globalaccel-bin
   mpv
   mpv-mpris
+  openssl
   playerctl
+  python3-dbusmock
+  sway
+  xterm
+  xwayland
 `;
 
 /** Those that build the programs of llama.cpp. */
@@ -93,7 +94,7 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const inProject = (path) => join(root, path);
 
 /** Afterwards `node` and all other commands are the project's own. */
-export function setUp({ virtualDesktop, tests = false, llama = tests }) {
+export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
   const turn = waitForTurn(root);
   const packages = [
     applicationPackages,
@@ -101,8 +102,10 @@ export function setUp({ virtualDesktop, tests = false, llama = tests }) {
     tests && testPackages,
     llama && llamaPackages,
   ];
-  installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
+  // Side by side: Debian's packages keep the disk busy, and npm's the network.
+  const systemIsReady = installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
   installPackages();
+  await systemIsReady;
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
   fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
   // Nothing here runs them, but they must stay whole.
@@ -198,7 +201,7 @@ function installPackages() {
   const env = { ...process.env, PATH: machinePath.join(delimiter) };
   // Older versions of npm don't know that package.json denies it: a download for graphics cards.
   env.ONNXRUNTIME_NODE_INSTALL = 'skip';
-  run('npm', ['ci', '--loglevel=error'], { env });
+  run('npm', ['ci', '--loglevel=error'], env);
 }
 
 /** npm writes down what it has installed. Packages for other systems are missing there, and optional. */
@@ -263,7 +266,7 @@ function buildWindowsPrograms(folder) {
   }
 }
 
-function installSystemPackages(wanted) {
+async function installSystemPackages(wanted) {
   const query = spawnSync('dpkg-query', ['-W', '-f', `\${Package} \${db:Status-Status}\n`, ...wanted]);
   if (query.error) return; // Not Debian: whoever runs something else installs these by hand.
   const states = new Map(
@@ -291,12 +294,17 @@ function installSystemPackages(wanted) {
   // If one of the machine's sources can't be reached, the others may do. Updates don't wait for each other.
   const update = () => spawnSync(command, [...args, 'apt-get', 'update']).stderr.toString();
   while (update().includes('Could not get lock')) spawnSync('sleep', ['1']);
-  run(command, [...args, ...install], { quiet: true });
+  const installer = spawn(command, [...args, ...install], { stdio: ['ignore', 'ignore', 'inherit'] });
+  const [status] = await once(installer, 'close');
+  if (status !== 0) stop(command, [...args, ...install]);
 }
 
-function run(command, args, { env = process.env, quiet = false } = {}) {
-  const stdio = ['ignore', quiet ? 'ignore' : 'inherit', 'inherit'];
-  const { status, error } = spawnSync(command, args, { cwd: root, env, stdio });
+function run(command, args, env = process.env) {
+  const { status, error } = spawnSync(command, args, {
+    cwd: root,
+    env,
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
   if (status !== 0) stop(command, args, error);
 }
 
@@ -312,5 +320,5 @@ function stop(command, args, error) {
 }
 
 if (realpathSync(process.argv[1]) === fileURLToPath(import.meta.url)) {
-  setUp({ virtualDesktop: true, tests: true });
+  await setUp({ virtualDesktop: true, tests: true });
 }

@@ -7,6 +7,6 @@ const command = [hasDisplay ? application : 'scripts/demonstrate.ts', ...process
 // The log is for finding faults: `npm start -- --log-level=debug` shows it.
 process.env.LOG_LEVEL ??= 'error';
 
-setUp({ virtualDesktop: !hasDisplay });
+await setUp({ virtualDesktop: !hasDisplay });
 if (hasDisplay) becomeNode(command); // it runs all day, and so would this process beside it
 process.exitCode = await start('node', command);

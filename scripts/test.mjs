@@ -1,6 +1,6 @@
 import { setUp, start } from './setup.mjs';
 
-setUp({ virtualDesktop: true, tests: true });
+await setUp({ virtualDesktop: true, tests: true });
 
 const checks = [
   ['biome', 'check'],
