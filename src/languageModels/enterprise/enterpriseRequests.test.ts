@@ -43,6 +43,15 @@ function cloud(answer: (signal: AbortSignal) => Response | Promise<Response>) {
 const azureSays = (content: string) => () =>
   Response.json({ choices: [{ index: 0, message: { role: 'assistant', content }, finish_reason: 'stop' }] });
 const refuses = (status: number, message: string) => () => Response.json({ error: { message } }, { status });
+/** Like a server that never answers. */
+const staysSilent = (signal: AbortSignal) =>
+  new Promise<Response>((_, reject) => {
+    const alive = setInterval(() => {}, 1000);
+    signal.addEventListener('abort', () => {
+      clearInterval(alive);
+      reject(signal.reason);
+    });
+  });
 
 const azure: EnterpriseReasoningConfig = {
   provider: 'azure',
@@ -125,14 +134,14 @@ describe('a text that goes to a cloud', () => {
 
   it.each([
     [azure, 'mine', refuses(429, 'Slow down'), 'rate limit reached', true],
-    [azure, 'mine', (signal: AbortSignal) => aborted(signal), 'Cannot reach Azure endpoint', undefined],
+    [{ ...azure, timeoutMs: 100 }, 'mine', staysSilent, 'Cannot reach Azure endpoint', undefined],
     [{ ...azure, azureEndpoint: 'https://localhost./' }, 'mine', azureSays(''), 'not allowed', undefined],
     [azure, '', azureSays(''), 'No model specified for enterprise reasoning', undefined],
     [{ provider: 'openai' }, 'gpt', azureSays(''), 'Unsupported enterprise provider: openai', undefined],
     [{ provider: 'vertex', vertexProject: 'p' }, 'gemini', azureSays(''), 'GCP credentials not found.', true],
   ])('comes back with what went wrong: %#', async (config, model, answer, error, retryable) => {
     const { requests } = cloud(answer);
-    const given = { ...config, timeoutMs: 200 } as EnterpriseReasoningConfig;
+    const given = config as EnterpriseReasoningConfig;
     expect(await requests.processEnterpriseReasoning('hello', model, null, given, null)).toEqual({
       success: false,
       error: expect.stringContaining(error),
@@ -151,16 +160,6 @@ describe('a text that goes to a cloud', () => {
     expect(lines).not.toMatch(/my secret|my own instructions|azure-key/);
   });
 });
-
-/** Like a server that never answers. */
-const aborted = (signal: AbortSignal) =>
-  new Promise<Response>((_, reject) => {
-    const alive = setInterval(() => {}, 1000);
-    signal.addEventListener('abort', () => {
-      clearInterval(alive);
-      reject(signal.reason);
-    });
-  });
 
 it('a connection test sends one small question, and tells what to do when it fails', async () => {
   const { sent, requests } = cloud(azureSays('Hello'));
