@@ -109,11 +109,15 @@ function wakeGroup({ pid }: ChildProcess): void {
   }
 }
 
+/** WebKit misses them at every recording, and nothing here needs them. */
+const MISSED = /^.*(WebVTT encoder|fakevideosink|'automatic-eos').*\n*/gm;
+
 /** GTK and the page processes print much that only a search for a fault needs. Gives the end of it. */
 function logOutput({ stdout, stderr }: ChildProcess): () => string {
   let words = '';
   for (const output of [stdout, stderr]) {
-    output?.setEncoding('utf8').on('data', (text: string) => {
+    output?.setEncoding('utf8').on('data', (printed: string) => {
+      const text = printed.replace(MISSED, '');
       words = (words + text).slice(-2000);
       debugLogger.logProcessOutput('desktop host', 'output', text);
     });
