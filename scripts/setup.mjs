@@ -102,10 +102,8 @@ export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
     tests && testPackages,
     llama && llamaPackages,
   ];
-  // Side by side: Debian's packages keep the disk busy, and npm's the network.
-  const systemIsReady = installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
+  await installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
   installPackages();
-  await systemIsReady;
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
   fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
   // Nothing here runs them, but they must stay whole.
