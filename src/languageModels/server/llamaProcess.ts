@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
+import { totalmem } from 'node:os';
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -27,10 +28,13 @@ const OUT_OF_MEMORY =
 
 const TIMED_OUT = new Error('llama-server request timed out');
 
-/** Of a question with its answer, in tokens: more than an hour of talk, and every listed model can take it. */
-const CONTEXT_SIZE = '32768';
+/**
+ * Of a question with its answer, in tokens: an hour of talk, which every listed model can take. Many keep 150 kB for
+ * each, so a small machine gives them less: a third of its memory.
+ */
+const CONTEXT_SIZE = Math.min(32_768, 2048 * Math.ceil(totalmem() / 2 ** 30));
 
-/** The program finds the libraries beside it, and the graphics card that was chosen. */
+/** The program finds the libraries beside it and the graphics card that was chosen, and leaves memory to others. */
 export function environmentFor(
   program: string,
   build: ServerBuild,
@@ -44,7 +48,7 @@ export function environmentFor(
     // It would keep a copy of every question, up to 8 GB.
     LLAMA_ARG_CACHE_RAM: '0',
     // It would reserve what the model's longest text takes, or most of the machine's memory. On a card it has its own.
-    ...(build !== 'vulkan' && { LLAMA_ARG_CTX_SIZE: CONTEXT_SIZE }),
+    ...(build !== 'vulkan' && { LLAMA_ARG_CTX_SIZE: `${CONTEXT_SIZE}` }),
     ...env,
     [variable]: folders.join(platform === 'win32' ? ';' : ':'),
     ...(card && { CUDA_VISIBLE_DEVICES: card }),

@@ -110,7 +110,7 @@ test('of many starts at once the last one holds, and no file is loaded twice in 
 
 test('a server leaves memory to others, and websites in the browser without an answer', async () => {
   await manager.start(model);
-  expect((await slots())[0]?.n_ctx).toBe(32_768);
+  expect((await slots())[0]?.n_ctx).toBeLessThanOrEqual(32_768);
   const address = `http://127.0.0.1:${manager.port}/v1/chat/completions`;
   const answer = await fetch(address, { method: 'POST', body: JSON.stringify({ messages: QUESTION }) });
   expect(answer.status).toBe(401);
