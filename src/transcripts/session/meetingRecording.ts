@@ -70,9 +70,9 @@ export class MeetingRecording {
     const latest = force ? Number.POSITIVE_INFINITY : Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS;
     const waiting = this.#waitingMic.findIndex(({ queuedAt }) => queuedAt > latest);
     for (const { pcm } of this.#waitingMic.splice(0, waiting < 0 ? this.#waitingMic.length : waiting)) {
-      const analysis = this.#detector.analyzeMicChunk(pcm) as MicAnalysis;
-      this.#echo.recordHeard(analysis);
-      if (!analysis.shouldMute) this.#sounds.mic.add(pcm, () => this.#echo.explains(analysis));
+      const { shouldMute, rms, timestampMs } = this.#detector.analyzeMicChunk(pcm) as MicAnalysis;
+      this.#echo.recordHeard(pcm);
+      if (!shouldMute) this.#sounds.mic.add(pcm, () => this.#echo.explains(rms, timestampMs));
     }
   }
 
