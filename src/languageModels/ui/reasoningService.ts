@@ -12,6 +12,8 @@ export interface ReasoningOptions {
   /** All that the model is told of its task. */
   systemPrompt?: string;
   temperature?: number;
+  /** Of an answer that a model on this machine gives; left out, it has room for a short one. */
+  maxTokens?: number;
   /** Only `false` lets a model on this machine think aloud. Left out, it is as the scope says. */
   disableThinking?: boolean;
   /** Whose settings tell where the model runs. Without one, the model's id does. */

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { TOKEN_LIMITS } from '../../languageModels/common/limits.ts';
 import { readInferenceScope } from '../../languageModels/ui/inferenceScopes.ts';
 import { reasoningService } from '../../languageModels/ui/reasoningService.ts';
 import { toast } from '../../settings/ui/useToast.ts';
@@ -47,8 +48,11 @@ export async function runBackgroundAction(
   const isCurrent = () => useActionProcessingStore.getState()[noteId] === run; // not cancelled, nor followed by another
   show(run);
   try {
-    const options = { systemPrompt: prompt, scope: 'noteFormatting' } as const;
-    const enhanced = await reasoningService.processText(noteContent, modelId, null, options);
+    const enhanced = await reasoningService.processText(noteContent, modelId, null, {
+      systemPrompt: prompt,
+      scope: 'noteFormatting',
+      maxTokens: Math.max(TOKEN_LIMITS.MAX_TOKENS, noteContent.length), // or the end of a long note would be missing
+    });
     if (!isCurrent()) return;
     await globalThis.bridge.updateNote(noteId, {
       enhanced_content: enhanced,

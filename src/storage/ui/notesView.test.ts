@@ -169,9 +169,10 @@ test('a language model works on a note, unless it is told to stop', async () => 
   };
   expect([view.current.state, calls]).toEqual(['success', [['updateNote', 10, enhanced]]]);
 
-  stubBridge({ processLocalReasoning: { success: false, error: 'No memory' } });
-  await act(async () => view.current.runAction(action, 'text', 'hash'));
+  const { calls: failed } = stubBridge({ processLocalReasoning: { success: false, error: 'No memory' } });
+  await act(async () => view.current.runAction(action, 'long '.repeat(1000), 'hash'));
   expect(view.current.state).toBe('error');
+  expect(failed[0]?.at(-1)).toMatchObject({ maxTokens: 5000 });
   expect(toasts.toast).toHaveBeenLastCalledWith(expect.objectContaining({ description: 'No memory' }));
   useSettingsStore.setState({ cleanupModel: '' });
   await act(async () => view.current.runAction(action, 'text', 'hash'));
