@@ -102,8 +102,9 @@ export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
     tests && testPackages,
     llama && llamaPackages,
   ];
-  await installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
+  const systemIsReady = installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
   installPackages();
+  await systemIsReady;
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
   fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
   // Nothing here runs them, but they must stay whole.
@@ -189,17 +190,20 @@ function filesIn(path) {
     .flatMap((name) => filesIn(join(path, name)));
 }
 
+/** None of it needs a Debian package, so both can be installed side by side. */
 function installPackages() {
-  if (packagesAreInstalled()) return;
-  console.log('Installing packages …');
   // npm would delete the project's Node under its own feet.
   const machinePath = process.env.PATH.split(delimiter).filter(
     (folder) => !folder.endsWith('node_modules/.bin'),
   );
-  const env = { ...process.env, PATH: machinePath.join(delimiter) };
-  // Older versions of npm don't know that package.json denies it: a download for graphics cards.
-  env.ONNXRUNTIME_NODE_INSTALL = 'skip';
-  run('npm', ['ci', '--loglevel=error'], env);
+  const npm = (...args) =>
+    run('npm', [...args, '--loglevel=error'], { ...process.env, PATH: machinePath.join(delimiter) });
+  if (!packagesAreInstalled()) {
+    console.log('Installing packages …');
+    npm('ci', '--ignore-scripts');
+  }
+  // The one script that has to run: it gets the project's Node.
+  if (!existsSync(inProject('node_modules/.bin/node'))) npm('rebuild', 'node');
 }
 
 /** npm writes down what it has installed. Packages for other systems are missing there, and optional. */
