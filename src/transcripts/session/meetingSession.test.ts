@@ -115,7 +115,7 @@ test('a meeting gives the texts of both sides, then its transcript, and its soun
   ]);
   capture?.onChunk(noise(1, 0.2, 3));
 
-  const stopped = await session.stop();
+  const [stopped] = await Promise.all([session.stop(), session.stop()]);
   expect(stopped).toMatchObject({ success: true, transcript: 'Добрый день. Здравствуйте. До свидания.' });
   const [meeting] = ended;
   expect(meeting).toMatchObject({

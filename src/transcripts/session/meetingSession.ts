@@ -1,4 +1,5 @@
 import { debugLogger } from '../../base/debugLogger.ts';
+import { inTurn } from '../../base/inTurn.ts';
 import type { ShellWindow } from '../../shell/contract.ts';
 import { CORVENA_TRANSCRIPTION_MODEL } from '../../speech/common/corvenaEndpoints.ts';
 import type { CorvenaLocalAsrManager } from '../../speech/corvenaLocalAsrManager.ts';
@@ -64,9 +65,9 @@ interface Start {
 /** The one meeting that may be recorded at a time. */
 export class MeetingSession<State> {
   readonly #world: World<State>;
+  readonly #ends = inTurn();
   #start?: Start;
   #meeting?: Meeting;
-  #lastEnd: Promise<unknown> = Promise.resolve();
 
   constructor(world: World<State>) {
     this.#world = world;
@@ -85,7 +86,7 @@ export class MeetingSession<State> {
     this.#start = start;
     this.#world.setUserRecording(true);
     try {
-      await this.#lastEnd;
+      await this.#ends(() => {}); // the last meeting may still be ending
       const plan = await this.#begin(start, window, options);
       if (start.isCancelled) throw new Error('The meeting was cancelled');
       this.#meeting = start.meeting;
@@ -142,9 +143,9 @@ export class MeetingSession<State> {
     }
     const meeting = this.#meeting;
     this.#meeting = undefined;
-    const end = this.#end(meeting);
-    this.#lastEnd = end.catch(() => {});
-    return end.catch((error) => failure('Meeting transcription stop error', error));
+    return this.#ends(() => this.#end(meeting)).catch((error) =>
+      failure('Meeting transcription stop error', error),
+    );
   }
 
   async #end(meeting: Meeting | undefined) {
