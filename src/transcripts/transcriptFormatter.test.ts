@@ -75,7 +75,7 @@ test.each<[string, TranscriptSegment[], string[]]>([
     [said('a', now + 4000), said('b', now), said('c', 9, { speaker: 'speaker_0' })],
     ['00:00:04,000 --> 00:00:09,000', '00:00:00,000 --> 00:00:09,000', '00:00:09,000 --> 00:00:12,000'],
   ],
-  ['without a time it is the beginning', [said('a', undefined)], ['00:00:00,000 --> 00:00:03,000']],
+  ['nothing comes before the beginning', [said('a', -2)], ['00:00:00,000 --> 00:00:03,000']],
 ])('as subtitles: %s', (_, segments, times) => {
   expect(formatSrt(segments, {}).match(/.+ --> .+/g)).toEqual(times);
 });

@@ -1,5 +1,6 @@
 import { i18nMain } from '../base/i18nMain.ts';
 import type { TranscriptSegment } from './common/transcriptSegment.ts';
+import { readParticipants } from './speakers/participants.ts';
 
 /** What the formats tell of the note. */
 export interface TranscribedNote {
@@ -81,17 +82,10 @@ function describe({ title, created_at, participants }: TranscribedNote) {
   return {
     title: title || 'Untitled',
     date: `${day} ${time}`,
-    participants: namesOf(participants).join(', '),
+    participants: readParticipants(participants)
+      .flatMap(({ displayName, email }) => displayName || email || [])
+      .join(', '),
   };
-}
-
-function namesOf(participants: string | null): string[] {
-  try {
-    const attendees = JSON.parse(participants ?? '[]') as { displayName?: string; email?: string }[];
-    return attendees.flatMap(({ displayName, email }) => displayName || email || []);
-  } catch {
-    return [];
-  }
 }
 
 function formatTimestamp(seconds: number): string {

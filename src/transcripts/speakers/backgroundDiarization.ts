@@ -5,10 +5,10 @@ import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { diarizationChannels, type MeetingDiarization } from '../common/diarizationChannels.ts';
 import type { EndedMeeting } from '../session/meetingSession.ts';
 import type { StoredSegment } from '../session/storedSegment.ts';
-import { applySuggestedSpeaker, isSpeakerLocked } from '../speakerAssignmentPolicy.ts';
 import { capSpeakerClusters, type DiarizedStretch, mergeWithTranscript, renumber } from './diarization.ts';
 import type { DiarizationManager } from './diarizationManager.ts';
 import type { DiarizationModels } from './diarizationModels.ts';
+import { applySuggestedSpeaker, isSpeakerLocked } from './speakerAssignmentPolicy.ts';
 import { MIN_SEGMENT_SECONDS, type SpeakerEmbeddings } from './speakerEmbeddings.ts';
 import { SAME_VOICE } from './speakerNaming.ts';
 import {

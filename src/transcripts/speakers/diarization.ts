@@ -1,7 +1,7 @@
 import type { TranscriptSegment } from '../common/transcriptSegment.ts';
 import type { StoredSegment } from '../session/storedSegment.ts';
-import { applyConfirmedSpeaker } from '../speakerAssignmentPolicy.ts';
 import { buildMergedCandidates, transcriptsLooselyOverlap, transcriptsOverlap } from '../transcriptText.ts';
+import { applyConfirmedSpeaker } from './speakerAssignmentPolicy.ts';
 
 /** A stretch of one voice, in seconds. */
 export interface DiarizedStretch {
@@ -71,10 +71,9 @@ export function dedupeMicAgainstSystem<T extends Segment>(segments: T[]): T[] {
 export function mergeWithTranscript<T extends Segment>(transcript: T[], stretches: DiarizedStretch[]): T[] {
   const segments = dedupeMicAgainstSystem(transcript).map((segment) => ({ ...segment }));
   if (!stretches.length) return segments;
-  const voices = renumber(stretches);
   for (const [index, segment] of segments.entries()) {
     const span = segment.source === 'system' && spanOf(segments, index);
-    const speaker = segment.source === 'mic' ? 'you' : span && findVoice(voices, span);
+    const speaker = segment.source === 'mic' ? 'you' : span && findVoice(stretches, span);
     if (speaker) applyConfirmedSpeaker(segment, { speaker, speakerIsPlaceholder: false });
   }
   return segments;
@@ -92,12 +91,12 @@ function spanOf(segments: Segment[], index: number): { start: number; end: numbe
 }
 
 /** The voice that has most of the span, or else the nearest. */
-function findVoice(voices: DiarizedStretch[], span: { start: number; end: number }): string {
+function findVoice(stretches: DiarizedStretch[], span: { start: number; end: number }): string {
   const middle = (span.start + span.end) / 2;
   const overlap = ({ start, end }: DiarizedStretch) => Math.min(span.end, end) - Math.max(span.start, start);
   const distance = ({ start, end }: DiarizedStretch) => Math.max(start - middle, middle - end, 0);
-  const most = (measure: (voice: DiarizedStretch) => number) =>
-    voices.reduce((best, voice) => (measure(voice) > measure(best) ? voice : best));
+  const most = (measure: (stretch: DiarizedStretch) => number) =>
+    stretches.reduce((best, next) => (measure(next) > measure(best) ? next : best));
   const longest = most(overlap);
-  return (overlap(longest) > 0 ? longest : most((voice) => -distance(voice))).speaker;
+  return (overlap(longest) > 0 ? longest : most((stretch) => -distance(stretch))).speaker;
 }

@@ -71,7 +71,11 @@ export class DiarizationManager {
         text(child.stderr),
         once(child, 'close'),
       ]);
-      if (code !== 0) throw new Error(`it ended with ${code}: ${complaint.trim().slice(-500)}`);
+      if (code !== 0) {
+        const details = { code, stderr: complaint.slice(-500).trim() };
+        debugLogger.warn('Diarization process exited with error', details);
+        return [];
+      }
       const stretches = parseDiarization(output);
       debugLogger.info('Diarization complete', { segmentCount: stretches.length });
       return stretches;

@@ -79,19 +79,20 @@ export class LiveSpeakerIdentifier {
     this.#embeddings = embeddings;
   }
 
-  isAvailable = (): boolean => this.#models.has('vad') && this.#embeddings.isAvailable();
-
   /** Answers whether it can. */
   async start(options: LiveOptions = {}): Promise<boolean> {
     this.#options = options;
     this.setMaxSpeakers(options.maxSpeakers);
     this.setEnabled(options.enabled);
     this.#reset();
-    if (!this.isAvailable()) {
-      debugLogger.warn('Live speaker identifier unavailable', undefined, 'speaker');
+    const vadModelPath = this.#models.getPath('vad');
+    const embeddingModelAvailable = this.#embeddings.isAvailable();
+    if (!this.#models.has('vad') || !embeddingModelAvailable) {
+      const details = { vadModelPath, embeddingModelAvailable };
+      debugLogger.warn('Live speaker identifier unavailable', details, 'speaker');
       return false;
     }
-    this.#vad ??= await VoiceActivity.load(this.#models.getPath('vad'));
+    this.#vad ??= await VoiceActivity.load(vadModelPath);
     this.#vad.reset();
     this.#running = true;
     return true;

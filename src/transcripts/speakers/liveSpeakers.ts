@@ -6,16 +6,13 @@ import { diarizationChannels } from '../common/diarizationChannels.ts';
 import type { MeetingRecording } from '../session/meetingRecording.ts';
 import type { LiveSpeakers, MeetingUnderWay } from '../session/meetingSession.ts';
 import type { StoredSegment } from '../session/storedSegment.ts';
-import { applyConfirmedSpeaker } from '../speakerAssignmentPolicy.ts';
 import type { Identification, LiveSpeakerIdentifier } from './liveSpeakerIdentifier.ts';
 import { getNonSelfParticipants } from './participants.ts';
+import { applyConfirmedSpeaker } from './speakerAssignmentPolicy.ts';
 import type { LiveSpeakerState } from './speakerReconciliation.ts';
 import type { SpeakerSettings } from './speakerSettings.ts';
 
 const RECLUSTER_MS = 30_000;
-
-/** Who spoke when, in seconds of the meeting's sound. */
-type HeardSpeaker = Identification;
 
 type Databases = Pick<DatabaseManager, 'notes' | 'googleAccounts' | 'speakers'>;
 
@@ -41,14 +38,13 @@ export function createLiveSpeakers(
 
   return {
     async start(meeting: MeetingUnderWay, mode: SystemAudioMode): Promise<boolean> {
-      if (mode !== 'native' || !identifier.isAvailable() || !settings.resolveDiarizationEnabled())
-        return false;
+      if (mode !== 'native' || !settings.resolveDiarizationEnabled()) return false;
       const maxSpeakers = settings.resolveSessionMaxSpeakers();
       const startedAt = Date.now();
       const labelOf = createSpeakerRemapper(maxSpeakers);
       const bindAttendee = attendeeBinder(meeting, identifier, databaseManager);
       const { recording, oneOnOneAttendee } = meeting;
-      const heard: HeardSpeaker[] = [];
+      const heard: Identification[] = [];
       const isRunning = await identifier.start({
         maxSpeakers,
         getSpeakerProfiles: () => getAttendeeProfiles(databaseManager, meeting.noteId),
@@ -111,12 +107,12 @@ function attendeeBinder(
 }
 
 /** Texts come after their sound, so each looks among all that was heard until now for whoever spoke longest in it. */
-function noteSpeakers(segments: StoredSegment[], heard: HeardSpeaker[]): void {
+function noteSpeakers(segments: StoredSegment[], heard: Identification[]): void {
   if (!heard.length) return;
   for (const segment of segments) {
     const { sound } = segment;
     if (!sound || (segment.speaker && !segment.speakerIsPlaceholder)) continue;
-    const overlap = ({ startTime, endTime }: HeardSpeaker) =>
+    const overlap = ({ startTime, endTime }: Identification) =>
       Math.min(endTime, sound.end) - Math.max(startTime, sound.start);
     const longest = heard.reduce((best, next) => (overlap(next) > overlap(best) ? next : best));
     if (overlap(longest) <= 0) continue;
@@ -138,7 +134,7 @@ function getAttendeeProfiles(databaseManager: Databases, noteId: number | null) 
 
 async function mergeSpeakers(
   recording: MeetingRecording,
-  heard: HeardSpeaker[],
+  heard: Identification[],
   identifier: LiveSpeakerIdentifier,
   labelOf: (id: string) => string,
 ): Promise<void> {

@@ -2,7 +2,7 @@ import {
   isTranscriptSpeakerLocked,
   type TranscriptSegment,
   type TranscriptSpeaker,
-} from './common/transcriptSegment.ts';
+} from '../common/transcriptSegment.ts';
 
 // How programs, not people, say who spoke. What a person fixed stays fixed. Each changes the segment itself.
 

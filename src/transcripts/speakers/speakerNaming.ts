@@ -8,8 +8,8 @@ import {
   serializeTranscriptSegments,
   type TranscriptSegment,
 } from '../common/transcriptSegment.ts';
-import { applyConfirmedSpeaker, canAutoRelabelSpeaker } from '../speakerAssignmentPolicy.ts';
 import { resolveOneOnOneAttendeeForNote } from './participants.ts';
+import { applyConfirmedSpeaker, canAutoRelabelSpeaker } from './speakerAssignmentPolicy.ts';
 import { cosineSimilarity } from './voiceMath.ts';
 
 /** Above it, two voices are taken for one person's. */

@@ -1,7 +1,7 @@
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { TranscriptSegment } from '../common/transcriptSegment.ts';
-import { applyConfirmedSpeaker } from '../speakerAssignmentPolicy.ts';
 import { readParticipants } from './participants.ts';
+import { applyConfirmedSpeaker } from './speakerAssignmentPolicy.ts';
 import { SAME_VOICE } from './speakerNaming.ts';
 import {
   DEFAULT_EXPECTED_SPEAKER_COUNT,
@@ -50,7 +50,6 @@ export function reconcileLiveSpeakerState(
   const known = new Set<string>();
   if (!live || !diarized) return known;
   const waiting = new Map(Object.entries(live));
-  const mappingsOf = memoize((noteId: number) => speakers.getSpeakerMappings(noteId));
   const removals: [noteId: number, liveId: string][] = [];
   const writes: [noteId: number, speaker: string, profileId: number | null, name: string][] = [];
 
@@ -61,7 +60,8 @@ export function reconcileLiveSpeakerState(
     waiting.delete(liveId);
     known.add(speaker);
     const { noteId } = heard;
-    const mapping = noteId === null ? undefined : mappingsOf(noteId).find((row) => row.speaker_id === liveId);
+    const mappings = noteId === null ? [] : speakers.getSpeakerMappings(noteId);
+    const mapping = mappings.find((row) => row.speaker_id === liveId);
     const name = mapping?.display_name || heard.displayName;
     if (noteId !== null && mapping) removals.push([noteId, liveId]);
     if (noteId !== null && name) writes.push([noteId, speaker, mapping?.profile_id ?? heard.profileId, name]);
@@ -95,12 +95,4 @@ function findNearest(voice: number[], candidates: Map<string, LiveSpeaker>): str
     nearest = id;
   }
   return nearest;
-}
-
-function memoize<Key, Value>(compute: (key: Key) => Value): (key: Key) => Value {
-  const values = new Map<Key, Value>();
-  return (key) => {
-    if (!values.has(key)) values.set(key, compute(key));
-    return values.get(key) as Value;
-  };
 }

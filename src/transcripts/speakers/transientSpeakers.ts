@@ -74,15 +74,14 @@ export class TransientSpeakers {
   /** Makes one of those who have turned out to sound alike. */
   recluster(): SpeakerMerge[] {
     const merges: SpeakerMerge[] = [];
-    const start = this.#speakers.map((speaker) => ({ speaker, centroid: speaker.centroid.slice() }));
+    const start = this.#speakers.map((speaker) => ({ speaker, centroid: speaker.centroid }));
     for (const [index, a] of start.entries()) {
       for (const b of start.slice(index + 1)) {
         if (!this.#speakers.includes(a.speaker)) break;
         const similarity = cosineSimilarity(a.centroid, b.centroid);
         if (!this.#speakers.includes(b.speaker) || similarity < MATCH_THRESHOLD) continue;
         const [keep, remove] = chooseKept(a.speaker, b.speaker);
-        this.#merge(keep, remove);
-        merges.push({ keep: keep.id, remove: remove.id, displayName: keep.displayName, similarity });
+        merges.push(this.#merge(keep, remove, similarity));
       }
     }
     return merges;
@@ -96,8 +95,10 @@ export class TransientSpeakers {
       ]),
     );
 
-  #merge(keep: TransientSpeaker, remove: TransientSpeaker): void {
-    const details = { keep: keep.id, remove: remove.id, keepCount: keep.count, removeCount: remove.count };
+  #merge(keep: TransientSpeaker, remove: TransientSpeaker, similarity: number): SpeakerMerge {
+    const ids = { keep: keep.id, remove: remove.id };
+    const counts = { keepCount: keep.count, removeCount: remove.count };
+    const details = { ...ids, similarity: similarity.toFixed(3), ...counts };
     debugLogger.info('Speaker recluster merge', details, 'speaker');
     const count = keep.count + remove.count;
     keep.centroid = keep.centroid.map(
@@ -108,6 +109,7 @@ export class TransientSpeakers {
     keep.profileId ??= remove.profileId;
     keep.noteId ??= remove.noteId;
     this.#speakers = this.#speakers.filter((speaker) => speaker !== remove);
+    return { ...ids, displayName: keep.displayName, similarity };
   }
 }
 

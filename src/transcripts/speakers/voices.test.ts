@@ -16,7 +16,7 @@ import { startOrSkipDiarization } from './backgroundDiarization.ts';
 import { DiarizationManager } from './diarizationManager.ts';
 import type { DiarizationModels } from './diarizationModels.ts';
 import { LiveSpeakerIdentifier } from './liveSpeakerIdentifier.ts';
-import { createLiveSpeakers } from './liveSpeakers.ts';
+import { createLiveSpeakers, createSpeakerRemapper } from './liveSpeakers.ts';
 import { SpeakerEmbeddings } from './speakerEmbeddings.ts';
 import { SpeakerSettings } from './speakerSettings.ts';
 
@@ -151,4 +151,28 @@ test('live, each voice is told while it speaks, and a text that comes later is g
     'speaker_1',
   ]);
   expect(heard[0]).toMatchObject({ speakerId: 'speaker_0', displayName: null });
+});
+
+test('whoever was recognised first keeps all that is said without a pause', async () => {
+  const voices = [
+    [1, 0],
+    [0, 1],
+    [0, 1],
+    [0, 1],
+  ].map((voice) => Float32Array.from(voice));
+  const identifier = new LiveSpeakerIdentifier(models, {
+    isAvailable: () => true,
+    extractEmbeddingFromSamples: async () => voices.shift() ?? null,
+  });
+  const heard: string[] = [];
+  await identifier.start({ onSpeakerIdentified: ({ speakerId }) => heard.push(speakerId) });
+  await identifier.feedAudio(fourPeople.subarray(0, 4.8 * 48_000));
+  await identifier.stop();
+  expect(heard).toEqual(Array(4).fill('speaker_0'));
+});
+
+test('with more voices than expected, the last label is for all of the others', () => {
+  const labelOf = createSpeakerRemapper(2);
+  const labels = ['speaker_0', 'speaker_1', 'speaker_3', 'speaker_0'].map(labelOf);
+  expect(labels).toEqual(['speaker_0', 'speaker_1', 'speaker_1', 'speaker_0']);
 });
