@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import type { TranscriptSegment } from '../common/transcriptSegment.ts';
 import {
   capSpeakerClusters,
   type DiarizedStretch,
   mergeWithTranscript,
   parseDiarization,
   renumber,
+  type Segment,
 } from './diarization.ts';
 
 const stretch = (start: number, end: number, speaker: string): DiarizedStretch => ({ start, end, speaker });
@@ -28,7 +28,7 @@ test('with more voices than there may be, the one that spoke longest says what t
 });
 
 test('a text is given to whoever has most of its time, or else is nearest', () => {
-  const said = (source: 'mic' | 'system', timestamp: number, text = `${timestamp}`): TranscriptSegment => ({
+  const said = (source: 'mic' | 'system', timestamp: number, text = `${timestamp}`): Segment => ({
     source,
     timestamp,
     text,

@@ -11,7 +11,7 @@ export interface DiarizedStretch {
 }
 
 /** What the meeting told of a text may be missing. */
-type Segment = TranscriptSegment & Partial<StoredSegment>;
+export type Segment = TranscriptSegment & Partial<StoredSegment>;
 
 const POST_MERGE_CONTEXT_WINDOW_S = 6;
 const POST_MERGE_CONTEXT_MERGE_LIMIT = 3;
