@@ -75,6 +75,11 @@ test.each<[string, TranscriptSegment[], string[]]>([
     [said('a', now + 4000), said('b', now), said('c', 9, { speaker: 'speaker_0' })],
     ['00:00:04,000 --> 00:00:09,000', '00:00:00,000 --> 00:00:09,000', '00:00:09,000 --> 00:00:12,000'],
   ],
+  [
+    'a time of the clock comes after the seconds before it',
+    [said('a', 60, { speaker: 'speaker_0' }), said('b', now)],
+    ['00:01:00,000 --> 00:01:03,000', '00:01:00,000 --> 00:01:03,000'],
+  ],
   ['nothing comes before the beginning', [said('a', -2)], ['00:00:00,000 --> 00:00:03,000']],
 ])('as subtitles: %s', (_, segments, times) => {
   expect(formatSrt(segments, {}).match(/.+ --> .+/g)).toEqual(times);

@@ -29,11 +29,16 @@ const EPOCH_MS_FROM = 1e11;
 
 /**
  * A transcript's times are seconds once the speakers were told apart, and moments of the clock before; one that was
- * merged holds both.
+ * merged holds both, and then the seconds before such a moment tell when the clock began.
  */
 function fromBeginning(segments: TranscriptSegment[]): (segment: TranscriptSegment) => number {
-  const times = segments.map(({ timestamp }) => timestamp || 0);
-  const beginning = Math.min(...times.filter((time) => time >= EPOCH_MS_FROM));
+  let seconds = 0;
+  let beginning = Number.POSITIVE_INFINITY;
+  for (const { timestamp } of segments) {
+    const time = timestamp || 0;
+    if (time < EPOCH_MS_FROM) seconds = time;
+    else beginning = Math.min(beginning, time - seconds * 1000);
+  }
   return ({ timestamp }) => {
     const time = timestamp || 0;
     return Math.max(time >= EPOCH_MS_FROM ? (time - beginning) / 1000 : time, 0);
