@@ -126,8 +126,8 @@ export class Desktop implements AsyncDisposable {
       `output * resolution ${this.bounds.width}x${this.bounds.height}
        exec echo $DISPLAY $WAYLAND_DISPLAY $SWAYSOCK`,
     );
-    // It refuses to run as root.
-    const asUser = process.getuid?.() === 0 ? ['--user', '--map-user=1000', '--map-group=1000'] : [];
+    // It refuses to run as root, and its X11 side lets in only a user who has a name: "nobody" is on every machine.
+    const asUser = process.getuid?.() === 0 ? ['--user', '--map-user=65534', '--map-group=65534'] : [];
     const places = await this.#serve('unshare', [...asUser, 'sway', '--config', settings]);
     const [DISPLAY = '', WAYLAND_DISPLAY = '', SWAYSOCK = ''] = places.split(' ');
     Object.assign(this.env, { DISPLAY, WAYLAND_DISPLAY, SWAYSOCK });
