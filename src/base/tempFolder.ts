@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { globSync, mkdirSync, rmSync } from 'node:fs';
 import { mkdtempDisposable, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
@@ -39,6 +39,13 @@ export const getSafeTempDir = (): string => {
 
 /** A folder for one task. It bears the number of this process, by which a later one knows what was left behind. */
 export const makeTempFolder = () => mkdtempDisposable(join(getSafeTempDir(), `vorlen-task-${process.pid}-`));
+
+/** Tasks that the end of this process interrupts can't tidy up, and some hold what people said. */
+process.once('exit', () => {
+  const cwd = getSafeTempDir();
+  for (const name of globSync(`vorlen-task-${process.pid}-*`, { cwd }))
+    rmSync(join(cwd, name), { recursive: true, force: true });
+});
 
 /** Removes what killed applications left behind. */
 export async function removeLeftTempFolders(): Promise<void> {

@@ -49,12 +49,15 @@ function repeats(text: string, candidate: string, leastShare: number): boolean {
   return false;
 }
 
-const segmenter = new Intl.Segmenter('ru', { granularity: 'word' });
+/** Made for the first meeting: it takes as long as loading this whole room. */
+let segmenter: Intl.Segmenter | undefined;
 
-const wordsOf = (text: string): string[] =>
-  Array.from(segmenter.segment(text.toLowerCase().replaceAll('ё', 'е')))
+function wordsOf(text: string): string[] {
+  segmenter ??= new Intl.Segmenter('ru', { granularity: 'word' });
+  return Array.from(segmenter.segment(text.toLowerCase().replaceAll('ё', 'е')))
     .filter(({ isWordLike }) => isWordLike)
     .map(({ segment }) => segment);
+}
 
 /** How long the words are that stand in the other text in the same order. */
 function countSharedLetters(words: string[], others: string[]): number {

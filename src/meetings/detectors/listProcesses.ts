@@ -16,9 +16,18 @@ export async function listProcesses(platform = process.platform, env = process.e
     .filter(Boolean);
 }
 
-/** A program that lists them would cost ten times as much. */
+/** By process. A young one may still take another name, so what is read at the second look counts for good. */
+let settledNames = new Map<string, string>();
+let lastSeen = new Set<string>();
+
+/** A program that lists them would cost ten times as much, and reading every name at each look three times. */
 function listFromKernel(): string[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((id) => readText(`/proc/${id}/comm`)?.trim().toLowerCase() ?? []); // it may have ended meanwhile
+  const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  const names = new Map(ids.map((id) => [id, settledNames.get(id) ?? readName(id)]));
+  settledNames = new Map([...names].filter(([id]) => lastSeen.has(id)));
+  lastSeen = new Set(ids);
+  return [...names.values()];
 }
+
+/** Empty when it has ended meanwhile. */
+const readName = (id: string): string => readText(`/proc/${id}/comm`)?.trim().toLowerCase() ?? '';

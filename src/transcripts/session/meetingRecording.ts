@@ -124,6 +124,7 @@ export class MeetingRecording {
       if (source === 'system') this.#decideSystemText(text, piece);
       else this.#decideMicText(text, piece);
     } catch (error) {
+      if (this.#isAbandoned) return;
       const { message } = error as Error;
       debugLogger.error('Local meeting transcription chunk failed', { source, error: message }, 'meeting');
       this.send(meetingChannels.onMeetingTranscriptionError, message);
