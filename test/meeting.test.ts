@@ -1,6 +1,7 @@
 import { once } from 'node:events';
-import { globSync } from 'node:fs';
+import { globSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Desktop, startDesktop } from './desktop/desktop.ts';
 import { output } from './desktop/programs.ts';
@@ -82,4 +83,24 @@ test('whoever of its programs is killed, a meeting goes on, and nothing of it st
   await startWithMeetings(desktop);
   await expect.poll(sounds).toEqual([]);
   await expect.poll(() => processesOf(desktop, 'linux-system-audio-helper')).toEqual([]);
+});
+
+test('a quit in the middle of a meeting, while a recording is decoded, leaves nothing behind', async () => {
+  const before = processesOf(desktop, '');
+  const application = await startWithMeetings(desktop);
+  await application.start();
+  const file = path.join(desktop.home, 'recording.m4a');
+  const source = ['-stream_loop', '40', '-i', sentence(1).file];
+  await output('ffmpeg', ['-y', '-loglevel', 'error', ...source, '-b:a', '8k', file], desktop.env);
+  const audio = `Uint8Array.fromBase64('${readFileSync(file, 'base64')}')`;
+  application.run(`bridge.transcribeLocalCorvena({ audio: ${audio} })`).catch(() => {});
+  while (processesOf(desktop, 'pipe:1').length === 0) await pause(1);
+  signalAll(desktop, 'pipe:1', 'SIGSTOP'); // or it might be done before the end
+
+  application.program.kill('SIGTERM');
+  expect(await once(application.program, 'exit')).toEqual([0, null]);
+  signalAll(desktop, 'pipe:1', 'SIGCONT');
+  expect(readdirSync(desktop.env.TMPDIR as string)).toEqual([]);
+  expect(readdirSync(path.join(desktop.home, '.halvora'))).toEqual([]);
+  await expect.poll(() => processesOf(desktop, '').filter((id) => !before.includes(id))).toEqual([]);
 });
