@@ -95,6 +95,7 @@ const inProject = (path) => join(root, path);
 
 /** Afterwards `node` and all other commands are the project's own. */
 export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
+  refuseOldNode();
   const turn = waitForTurn(root);
   const packages = [
     applicationPackages,
@@ -117,6 +118,14 @@ export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
   );
   if (llama) buildLlama();
   closeSync(turn);
+}
+
+/** For one that is too old npm leaves out programs that the project is built with, and says nothing. */
+function refuseOldNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major > 20 || (major === 20 && minor >= 19)) return;
+  console.error(`Vorlen needs Node 20.19 or later to begin with, and this is ${process.version}.`);
+  process.exit(1);
 }
 
 /** Of several set-ups at once the first does the work, and the others find it done. */
