@@ -1,17 +1,27 @@
 import { readSamples } from '../../speech/wavReader.ts';
+import { MEETING_SAMPLE_RATE } from '../audioUtils.ts';
 
-const STEP_MS = 50;
-const KEPT_STEPS = 600;
-/** Two seconds, looked at once in each. */
-const COMPARED_STEPS = 40;
-const COMPARED_EVERY = 20;
+const SAMPLES_PER_MS = MEETING_SAMPLE_RATE / 1000;
+const STEP_MS = 10;
+const STEP_SAMPLES = STEP_MS * SAMPLES_PER_MS;
+const KEPT_STEPS = 3000;
+/** How many steps the loudness of a moment is taken from. */
+const MOMENT = 5;
+/** What comes later than this was not sent: there was a pause. */
+const LONGEST_DELAY_MS = 500;
+/** Sound cards have seconds of their own, a little longer or shorter: this soon their time is ours again. */
+const SETTLING_MS = 5000;
+/** Two seconds, looked at twice in each. */
+const COMPARED_MOMENTS = 40;
+const COMPARED_EVERY = 50;
 /** The microphone hears what was played up to half a second later, or, where that arrives late, a little earlier. */
-const LAGS = Array.from({ length: 15 }, (_, i) => i - 2);
-/** What is quieter tells nothing of the loudspeakers. */
+const LAGS = Array.from({ length: 36 }, (_, i) => 2 * i - 10);
+/** What is quieter tells nothing of the loudspeakers, and what is shorter too little: all speech begins alike. */
 const LEAST_PLAYED = 0.005;
-/** Two who speak at once stay below 0.65, an echo is above it as soon as it is alone, also in a room that resounds. */
-const ALIKE = 0.75;
-const REMEMBERED = 30;
+const LEAST_MOMENTS = 16;
+/** Two who speak at once stay below it. An echo is above 0.88 as soon as it is alone, also in a room that resounds. */
+const ALIKE = 0.8;
+const REMEMBERED = 60;
 /** Once may be chance. */
 const LEAST_ALIKE = 2;
 /** Single moments may be louder than the echo usually is. */
@@ -29,17 +39,24 @@ export class LoudspeakerEcho {
   #comparedAt = 0;
 
   recordPlayed(pcm: Buffer): void {
-    this.#played.add(pcm, stepOf(Date.now()));
+    this.#played.add(pcm);
   }
 
-  recordHeard(pcm: Buffer): void {
-    const step = stepOf(Date.now());
-    this.#heard.add(pcm, step);
-    if (step < this.#comparedAt + COMPARED_EVERY) return;
-    this.#comparedAt = step;
+  /** Answers when it was heard, for `explains`. */
+  recordHeard(pcm: Buffer): number {
+    const at = this.#heard.add(pcm);
+    const step = stepOf(at);
+    if (step >= this.#comparedAt + COMPARED_EVERY) {
+      this.#comparedAt = step;
+      this.#compareBefore(step);
+    }
+    return at;
+  }
+
+  #compareBefore(step: number): void {
     const heard = this.#heard.before(step);
     const played = LAGS.map((lag) => this.#played.before(step - lag)).filter(
-      (loudness) => mean(loudness) >= LEAST_PLAYED,
+      (moments) => moments.filter((loudness) => loudness >= LEAST_PLAYED).length >= LEAST_MOMENTS,
     );
     if (!played.length) return;
     const likest = played.reduce((best, next) =>
@@ -58,12 +75,29 @@ export class LoudspeakerEcho {
   }
 }
 
-/** How loud one side was, step by step. */
+/**
+ * How loud one side was, step by step. A busy machine hands over its sound in bursts, but all of it: how long that is
+ * tells the time better than when it comes.
+ */
 class Loudness {
   readonly #steps = new Map<number, { energy: number; samples: number }>();
+  #end = 0;
 
-  add(pcm: Buffer, index: number): void {
+  /** Answers when it began, in epoch milliseconds. */
+  add(pcm: Buffer): number {
     const samples = readSamples(pcm);
+    const duration = samples.length / SAMPLES_PER_MS;
+    const delay = Date.now() - duration - this.#end;
+    const isLate = delay > 0 && delay < LONGEST_DELAY_MS;
+    const start = this.#end + (isLate ? (delay * duration) / SETTLING_MS : delay);
+    this.#end = start + duration;
+    for (let at = 0; at < samples.length; at += STEP_SAMPLES) {
+      this.#addStep(samples.subarray(at, at + STEP_SAMPLES), stepOf(start + at / SAMPLES_PER_MS));
+    }
+    return start;
+  }
+
+  #addStep(samples: Float32Array, index: number): void {
     const step = this.#steps.get(index) ?? { energy: 0, samples: 0 };
     step.energy += samples.reduce((sum, sample) => sum + sample * sample, 0);
     step.samples += samples.length;
@@ -72,12 +106,17 @@ class Loudness {
   }
 
   at(index: number): number {
-    const step = this.#steps.get(index);
-    return step ? Math.sqrt(step.energy / step.samples) : 0;
+    let [energy, samples] = [0, 0];
+    for (let i = index; i < index + MOMENT; i++) {
+      const step = this.#steps.get(i);
+      energy += step?.energy ?? 0;
+      samples += step?.samples ?? 0;
+    }
+    return Math.sqrt(energy / (samples || 1));
   }
 
   before = (end: number): number[] =>
-    Array.from({ length: COMPARED_STEPS }, (_, i) => this.at(end - COMPARED_STEPS + i));
+    Array.from({ length: COMPARED_MOMENTS }, (_, i) => this.at(end - (COMPARED_MOMENTS - i) * MOMENT));
 }
 
 const stepOf = (time: number): number => Math.floor(time / STEP_MS);

@@ -70,9 +70,9 @@ export class MeetingRecording {
     const latest = force ? Number.POSITIVE_INFINITY : Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS;
     const waiting = this.#waitingMic.findIndex(({ queuedAt }) => queuedAt > latest);
     for (const { pcm } of this.#waitingMic.splice(0, waiting < 0 ? this.#waitingMic.length : waiting)) {
-      const { shouldMute, rms, timestampMs } = this.#detector.analyzeMicChunk(pcm) as MicAnalysis;
-      this.#echo.recordHeard(pcm);
-      if (!shouldMute) this.#sounds.mic.add(pcm, () => this.#echo.explains(rms, timestampMs));
+      const { shouldMute, rms } = this.#detector.analyzeMicChunk(pcm) as MicAnalysis;
+      const heardAt = this.#echo.recordHeard(pcm);
+      if (!shouldMute) this.#sounds.mic.add(pcm, () => this.#echo.explains(rms, heardAt));
     }
   }
 

@@ -47,24 +47,40 @@ const speech = (chunks: number) =>
 const silence = (chunks: number): number[] => Array(chunks).fill(0);
 
 test.each([
-  ['loudspeakers', 0.1],
-  ['loud loudspeakers', 0.5],
-  ['headphones', 0],
-])('with %s, only what the person says is left', (_, share) => {
+  ['loudspeakers', 0.1, 1],
+  ['loud loudspeakers', 0.5, 1],
+  ['headphones', 0, 1],
+  ['a busy machine, on which sound comes in bursts', 0.1, 3],
+])('with %s, only what the person says is left', (_, share, burst) => {
   const echo = new LoudspeakerEcho();
   const side = new SideSound();
   const played = [...speech(80), ...silence(20), ...speech(30), ...silence(2)];
   const own = [...silence(102), ...Array(20).fill(0.4), ...silence(10)];
+  const waiting: number[] = [];
   for (const [i, loudness] of own.entries()) {
     vi.advanceTimersByTime(CHUNK_MS);
     echo.recordPlayed(buzz(CHUNK_MS, played[i] as number));
-    const height = loudness + share * (played[i - 2] ?? 0);
-    const mic = buzz(CHUNK_MS, height);
-    const now = Date.now();
-    echo.recordHeard(mic);
-    side.add(mic, () => echo.explains(height / Math.SQRT2, now));
+    waiting.push(loudness + share * (played[i - 2] ?? 0));
+    if ((i + 1) % burst) continue;
+    for (const height of waiting.splice(0)) {
+      const mic = buzz(CHUNK_MS, height);
+      const heardAt = echo.recordHeard(mic);
+      side.add(mic, () => echo.explains(height / Math.SQRT2, heardAt));
+    }
   }
   const piece = side.take(true) as Piece;
   expect(draw(piece)).toMatch(/^\.{97}[.#]{5}#{20}[.#]{5}\.{5}$/); // right beside a word an echo may stay
   expect(piece.voiceSeconds).toBeCloseTo(1);
+});
+
+test('who begins and ends together with the loudspeakers is no echo of them', () => {
+  const echo = new LoudspeakerEcho();
+  for (const played of Array(10)
+    .fill([...silence(50), ...speech(8)])
+    .flat()) {
+    vi.advanceTimersByTime(CHUNK_MS);
+    echo.recordPlayed(buzz(CHUNK_MS, played));
+    const heardAt = echo.recordHeard(buzz(CHUNK_MS, played && 0.2));
+    expect(echo.explains(0.1, heardAt)).toBe(false);
+  }
 });
