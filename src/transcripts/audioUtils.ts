@@ -1,5 +1,6 @@
+import { bytesOf } from '../base/floatBytes.ts';
 import { wavHeader } from '../speech/common/wavHeader.ts';
-import { asBuffer } from '../speech/wavReader.ts';
+import { asBuffer, computeFloat32RMS } from '../speech/wavReader.ts';
 
 /** What a meeting sounds like: 16 bit, mono. */
 export const MEETING_SAMPLE_RATE = 24_000;
@@ -15,6 +16,12 @@ export function downsample24kTo16k(pcm: Uint8Array): Buffer {
   }
   return output;
 }
+
+export const energyOf = (samples: Float32Array): number =>
+  samples.reduce((sum, sample) => sum + sample * sample, 0);
+
+/** How loud it is. */
+export const rmsOf = (samples: Float32Array): number => computeFloat32RMS(bytesOf(samples));
 
 export const pcm16ToWav = (pcm: Uint8Array, sampleRate?: number, channels?: number): Buffer =>
   Buffer.concat([wavHeader(pcm.length, sampleRate, channels), pcm]);

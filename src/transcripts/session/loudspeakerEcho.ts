@@ -1,5 +1,5 @@
 import { readSamples } from '../../speech/wavReader.ts';
-import { MEETING_SAMPLE_RATE } from '../audioUtils.ts';
+import { energyOf, MEETING_SAMPLE_RATE } from '../audioUtils.ts';
 
 const SAMPLES_PER_MS = MEETING_SAMPLE_RATE / 1000;
 const STEP_MS = 10;
@@ -99,7 +99,7 @@ class Loudness {
 
   #addStep(samples: Float32Array, index: number): void {
     const step = this.#steps.get(index) ?? { energy: 0, samples: 0 };
-    step.energy += samples.reduce((sum, sample) => sum + sample * sample, 0);
+    step.energy += energyOf(samples);
     step.samples += samples.length;
     this.#steps.set(index, step);
     if (this.#steps.size > KEPT_STEPS) this.#steps.delete(this.#steps.keys().next().value as number);

@@ -1,4 +1,5 @@
-import { MEETING_SAMPLE_RATE } from '../audioUtils.ts';
+import { readSamples } from '../../speech/wavReader.ts';
+import { energyOf, MEETING_SAMPLE_RATE, rmsOf } from '../audioUtils.ts';
 
 /** How much of what the microphone heard is what the machine had played. */
 export interface MicAnalysis {
@@ -265,11 +266,4 @@ function averageOf(matches: MicAnalysis[]): Match {
   };
 }
 
-function readSamples(chunk: Uint8Array): Float32Array {
-  const view = new DataView(chunk.buffer, chunk.byteOffset, chunk.byteLength);
-  return Float32Array.from({ length: chunk.length >> 1 }, (_, i) => view.getInt16(i * 2, true) / 32_768);
-}
-
-const energyOf = (samples: Float32Array) => samples.reduce((sum, sample) => sum + sample * sample, 0);
-const rmsOf = (samples: Float32Array) => Math.sqrt(energyOf(samples) / samples.length);
 const durationOf = (samples: Float32Array) => (samples.length / MEETING_SAMPLE_RATE) * 1000;

@@ -2,8 +2,8 @@ import { debugLogger } from '../../base/debugLogger.ts';
 import type { EventRow } from '../../bridge/channels.ts';
 import { type Payload, sendEvent } from '../../bridge/sendEvent.ts';
 import type { ShellWindow } from '../../shell/contract.ts';
-import { asBuffer, computeFloat32RMS, readSamples } from '../../speech/wavReader.ts';
-import { pcm16ToWav } from '../audioUtils.ts';
+import { asBuffer, readSamples } from '../../speech/wavReader.ts';
+import { pcm16ToWav, rmsOf } from '../audioUtils.ts';
 import { type AudioSource, meetingChannels } from '../common/meetingChannels.ts';
 import { LoudspeakerEcho } from './loudspeakerEcho.ts';
 import { MeetingEchoLeakDetector, type MicAnalysis } from './meetingEchoLeakDetector.ts';
@@ -133,7 +133,7 @@ export class MeetingRecording {
 
   #isNotWorthIt({ pcm, voiceSeconds }: Piece, source: AudioSource): boolean {
     const samples = readSamples(pcm);
-    const rms = computeFloat32RMS(new Uint8Array(samples.buffer));
+    const rms = rmsOf(samples);
     const peak = samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
     const isBelow = (level: typeof SILENT) => rms < level.rms && peak < level.peak;
     const isSilent = isBelow(SILENT);

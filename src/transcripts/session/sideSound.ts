@@ -1,6 +1,6 @@
 import { findBorder } from '../../speech/chunkedRecognition.ts';
-import { computeFloat32RMS, readSamples, TARGET_SAMPLE_RATE } from '../../speech/wavReader.ts';
-import { downsample24kTo16k, MEETING_SAMPLE_RATE } from '../audioUtils.ts';
+import { readSamples, TARGET_SAMPLE_RATE } from '../../speech/wavReader.ts';
+import { downsample24kTo16k, MEETING_SAMPLE_RATE, rmsOf } from '../audioUtils.ts';
 
 const BYTES_PER_SECOND = MEETING_SAMPLE_RATE * 2;
 const SEARCHED = 2 * TARGET_SAMPLE_RATE;
@@ -89,4 +89,4 @@ export class SideSound {
 const secondsOf = ({ pcm }: Chunk): number => pcm.length / BYTES_PER_SECOND;
 
 const isLoudVoice = ({ pcm, isEcho }: Chunk): boolean =>
-  !isEcho() && computeFloat32RMS(new Uint8Array(readSamples(pcm).buffer)) >= LEAST_VOICE_RMS;
+  !isEcho() && rmsOf(readSamples(pcm)) >= LEAST_VOICE_RMS;

@@ -10,7 +10,6 @@ import type { DiarizationManager } from './diarizationManager.ts';
 import type { DiarizationModels } from './diarizationModels.ts';
 import { applySuggestedSpeaker, isSpeakerLocked } from './speakerAssignmentPolicy.ts';
 import { MIN_SEGMENT_SECONDS, type SpeakerEmbeddings } from './speakerEmbeddings.ts';
-import { SAME_VOICE } from './speakerNaming.ts';
 import {
   applySpeakerName,
   type LiveSpeakerState,
@@ -18,7 +17,7 @@ import {
   resolveSpeakerExpectation,
 } from './speakerReconciliation.ts';
 import type { SpeakerSettings } from './speakerSettings.ts';
-import { computeCentroid, cosineSimilarity } from './voiceMath.ts';
+import { computeCentroid, cosineSimilarity, SAME_VOICE } from './voiceMath.ts';
 
 const SAMPLES_PER_VOICE = 3;
 /** Above it a name is proposed. */

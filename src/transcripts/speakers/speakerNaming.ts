@@ -10,10 +10,7 @@ import {
 } from '../common/transcriptSegment.ts';
 import { resolveOneOnOneAttendeeForNote } from './participants.ts';
 import { applyConfirmedSpeaker, canAutoRelabelSpeaker } from './speakerAssignmentPolicy.ts';
-import { cosineSimilarity } from './voiceMath.ts';
-
-/** Above it, two voices are taken for one person's. */
-export const SAME_VOICE = 0.6;
+import { cosineSimilarity, SAME_VOICE } from './voiceMath.ts';
 
 /** The voices of a meeting under way. */
 export interface HeardSpeakers {

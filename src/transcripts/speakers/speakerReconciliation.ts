@@ -2,14 +2,13 @@ import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { TranscriptSegment } from '../common/transcriptSegment.ts';
 import { readParticipants } from './participants.ts';
 import { applyConfirmedSpeaker } from './speakerAssignmentPolicy.ts';
-import { SAME_VOICE } from './speakerNaming.ts';
 import {
   DEFAULT_EXPECTED_SPEAKER_COUNT,
   MAX_SPEAKER_COUNT,
   remoteSpeakers,
   type SessionSpeakerConfig,
 } from './speakerSettings.ts';
-import { cosineSimilarity } from './voiceMath.ts';
+import { cosineSimilarity, SAME_VOICE } from './voiceMath.ts';
 
 /** A voice that was told apart during the meeting. */
 export interface LiveSpeaker {

@@ -1,6 +1,9 @@
 /** How many numbers tell one voice from another. */
 export const EMBEDDING_DIM = 512;
 
+/** Above it, two voices are taken for one person's. */
+export const SAME_VOICE = 0.6;
+
 /** The mean of several samples of a voice. */
 export function computeCentroid(embeddings: ArrayLike<number>[]): Float32Array {
   const centroid = new Float32Array(EMBEDDING_DIM);
