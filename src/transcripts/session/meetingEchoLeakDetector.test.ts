@@ -63,7 +63,11 @@ test('with too little to compare, or too quiet, the sound is the person’s', ()
   const voice = bytes(noise(1, 0.3));
   detector.recordSystemChunk(bytes(noise(1.4, 0.3)), 10_000);
   expect(detector.analyzeMicChunk(voice, 11_000)?.state).toBe('awaiting_reference');
+  const reason = () => detector.shouldSuppressMicSegment(11_000, 12_000).reason;
   expect(detector.analyzeMicChunk(bytes(noise(1, 0.005)), 11_000)?.state).toBe('clean_local');
+  expect(reason()).toBe('insufficient_signal'); // what could not be compared doesn't count, what was quiet does
+  detector.analyzeMicChunk(bytes(noise(1, 0.005)), 11_000);
+  expect(reason()).toBe('mixed_signal');
   detector.reset();
   detector.recordSystemChunk(bytes(noise(3, 0.005)), 10_000);
   expect(detector.analyzeMicChunk(voice, 13_000)?.state).toBe('clean_local');
