@@ -42,4 +42,9 @@ test('what is missing is fetched once, and the model for live voices may fail', 
   expect(models.has('vad')).toBe(true);
   await models.deleteModels();
   expect(readdirSync(folder)).toEqual([]);
+
+  const cancelled = expect(models.downloadModels()).rejects.toThrow('Download interrupted by user');
+  models.cancelDownload();
+  expect(await models.downloadModels()).toEqual({ success: true, path: folder });
+  await cancelled;
 });

@@ -38,7 +38,7 @@ export class DiarizationModels {
   readonly #folder: string;
   readonly #bundled: string;
   readonly #releases: string;
-  #download?: { abort: () => void; ended: Promise<{ success: true; path: string }> };
+  #download?: { signal: AbortSignal; abort: () => void; ended: Promise<{ success: true; path: string }> };
 
   constructor({
     folder = getModelsDirForService('diarization'),
@@ -63,12 +63,13 @@ export class DiarizationModels {
 
   /** Fetches what is missing. Whoever asks while it does waits for the same. */
   async downloadModels(report: Report = () => {}): Promise<{ success: true; path: string }> {
+    while (this.#download?.signal.aborted) await this.#download.ended.catch(() => {}); // it still has the files
     if (!this.#download) {
       const { signal, abort } = createDownloadSignal();
       const ended = this.#fetch(report, signal).finally(() => {
         this.#download = undefined;
       });
-      this.#download = { abort, ended };
+      this.#download = { signal, abort, ended };
     }
     return this.#download.ended;
   }
