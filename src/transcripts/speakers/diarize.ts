@@ -2,6 +2,7 @@
 // own, as it takes a processor for a while, and much memory.
 import { parseArgs } from 'node:util';
 import sherpa from 'sherpa-onnx-node';
+import { intraOpNumThreads as numThreads } from '../../speech/worker/runtime.ts';
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -15,8 +16,8 @@ const { values, positionals } = parseArgs({
   },
 });
 const diarizer = new sherpa.OfflineSpeakerDiarization({
-  segmentation: { pyannote: { model: values['segmentation.pyannote-model'] } },
-  embedding: { model: values['embedding.model'] },
+  segmentation: { pyannote: { model: values['segmentation.pyannote-model'] }, numThreads },
+  embedding: { model: values['embedding.model'], numThreads },
   clustering: {
     numClusters: Number(values['clustering.num-clusters']),
     threshold: Number(values['clustering.cluster-threshold']),
