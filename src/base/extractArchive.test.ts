@@ -96,6 +96,13 @@ test('a damaged zip is a failure', async () => {
   await expect(extractArchive(archive, destination)).rejects.toThrow('model.bin is damaged');
 });
 
+test('a damaged bzip2 archive is a failure of one line, and leaves nothing', async () => {
+  const archive = join(folder, 'model.tar.bz2');
+  writeFileSync(archive, 'BZh91AY&SYgarbage garbage garbage');
+  await expect(extractArchive(archive, destination)).rejects.toThrow(/^Extraction failed: .+$/);
+  expect([readdirSync(destination), existsSync(join(folder, 'model.tar'))]).toEqual([[], false]);
+});
+
 async function tarball(content: string[]): Promise<string> {
   const file = join(folder, 'archive.tar.gz');
   await create({ file, cwd: join(folder, 'source'), gzip: true, preservePaths: true }, content);

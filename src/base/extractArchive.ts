@@ -1,12 +1,16 @@
-import { createReadStream, createWriteStream } from 'node:fs';
+import { createWriteStream } from 'node:fs';
 import { mkdir, rm, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import type { Entry } from 'yauzl';
+import { runTool, type ToolError } from './runTool.ts';
 
 const FILE_KIND = 0o170000;
 const SYMBOLIC_LINK = 0o120000;
+
+const BZIP2_PROGRAM = join(import.meta.dirname, 'unpackBzip2.ts');
+const BZIP2_LIMIT_MS = 300_000;
 
 /** Unpacks a tar or zip archive. One that names a place outside the destination is refused as a whole. */
 export async function extractArchive(archive: string, destination: string): Promise<void> {
@@ -47,10 +51,13 @@ async function extractTar(archive: string, destination: string): Promise<void> {
 
 /** Node unpacks every other kind itself. */
 async function extractBzip2(archive: string, destination: string): Promise<void> {
-  const { default: unbzip2 } = await import('unbzip2-stream');
   const unpacked = archive.slice(0, -'.bz2'.length);
   try {
-    await pipeline(createReadStream(archive), unbzip2(), createWriteStream(unpacked));
+    await runTool(process.execPath, [BZIP2_PROGRAM, archive, unpacked], { limitMs: BZIP2_LIMIT_MS }).catch(
+      ({ complaint, message }: ToolError) => {
+        throw new Error(complaint?.trim() || message);
+      },
+    );
     await extractTar(unpacked, destination);
   } finally {
     await rm(unpacked, { force: true });
