@@ -172,6 +172,18 @@ test('while notes are taken nobody is asked: until the recording stops or, witho
   expect(offers()).toBe(2);
 });
 
+test('what waits when notes begin to be taken is dropped, and the next meeting is noticed', async () => {
+  const { record, dictate, ask, offers, databaseManager } = await open();
+  databaseManager.calendar.upsertCalendarEvents([meetingAt(inMinutes(0), inMinutes(30))]);
+  setTimeout(() => [true, false].map(dictate), 59_900); // so that the recording is noticed in the quiet after it
+  setTimeout(() => ask('join-calendar-meeting', 'standup'), 62_200);
+  await record();
+  await vi.advanceTimersByTimeAsync(30 * 60_000);
+  expect(offers()).toBe(0);
+  await record();
+  expect(offers()).toBe(1);
+});
+
 test('an answer that leads to nothing leaves the next meeting to be noticed', async () => {
   const { record, ask, offers, windowManager } = await open();
   vi.spyOn(windowManager.controlPanel, 'createControlPanelWindow').mockRejectedValue(new Error('no memory'));

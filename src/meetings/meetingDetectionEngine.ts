@@ -4,6 +4,7 @@ import type { CalendarEvent } from '../storage/common/calendar.ts';
 import type { StorageWorld } from '../storage/storageWorld.ts';
 import type { ControlPanel } from '../windows/controlPanel.ts';
 import type { GoogleCalendarManager } from './calendar/googleCalendarManager.ts';
+import { LONGEST_TIMER_MS } from './calendar/meetingTimers.ts';
 import {
   detectionChannels,
   type MeetingDetectionPreferences,
@@ -222,7 +223,7 @@ export class MeetingDetectionEngine {
     }
     this.setMeetingModeActive(true);
     const left = Date.parse(event.end_time) - Date.now();
-    this.#eventEnd = setTimeout(() => this.setMeetingModeActive(false), left);
+    this.#eventEnd = setTimeout(() => this.setMeetingModeActive(false), Math.min(left, LONGEST_TIMER_MS));
     try {
       const navigation = { noteId: note.id, folderId: note.folder_id, event, trigger };
       await this.#world.controlPanel.queueMeetingNoteNavigation(navigation);

@@ -2,7 +2,7 @@ import type { CalendarEvent } from '../../storage/common/calendar.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 
 /** The longest that a timer can wait; a longer one would fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+export const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 interface Listeners {
   onMeetingStart(event: CalendarEvent): void;
