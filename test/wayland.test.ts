@@ -7,7 +7,7 @@ import { recordings, startVorlen } from './vorlen.ts';
 const [recording] = recordings as [Recording];
 
 test('under sway a spoken sentence stands in an X11 window, and in a native one', async () => {
-  await using desktop = await startDesktop({ wayland: true, env: { DICTATION_KEY: 'F8' } });
+  await using desktop = await startDesktop({ kind: 'sway', env: { DICTATION_KEY: 'F8' } });
   await startVorlen(desktop);
   for (const backend of ['x11', 'wayland']) {
     const editor = await desktop.openEditor(backend, { GDK_BACKEND: backend });
@@ -20,7 +20,7 @@ test('under sway a spoken sentence stands in an X11 window, and in a native one'
 });
 
 test('what we have on the clipboard outlives the application there, too', async () => {
-  const { shell, close } = await openTestShell({}, { wayland: true });
+  const { shell, close } = await openTestShell({}, { kind: 'sway' });
   onTestFinished(close);
   const content = { text: 'copied', formats: {} };
   await shell.clipboard.write(content);

@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { startDesktop } from './desktop.ts';
+import { type DesktopOptions, startDesktop } from './desktop.ts';
 import { firstLine } from './programs.ts';
 
 /** How many running processes carry this text in their environment. */
@@ -36,11 +36,11 @@ function tone(): Buffer {
   return Buffer.concat([header, samples]);
 }
 
-test.each([
-  ['X11', '#000000'],
-  ['Wayland', '#222222'], // sway fills the screen with its windows
+test.each<[DesktopOptions['kind'], string]>([
+  ['xfce', '#000000'],
+  ['sway', '#222222'], // sway fills the screen with its windows
 ])('%s: keys reach the window that has the keyboard, and the screen shows it', async (kind, corner) => {
-  await using desktop = await startDesktop({ width: 800, height: 600, wayland: kind === 'Wayland' });
+  await using desktop = await startDesktop({ width: 800, height: 600, kind });
   expect(await desktop.focusedWindow()).toBeUndefined();
   const first = await desktop.openEditor('First');
   const second = await desktop.openEditor('Second', { GDK_BACKEND: 'x11' });
@@ -107,7 +107,7 @@ test('nothing is left of a desktop whose test was killed', async () => {
     const script = path.join(folder, 'script.ts');
     writeFileSync(
       script,
-      `import { startDesktop } from '${import.meta.dirname}/desktop.ts';
+      `import { type DesktopOptions, startDesktop } from '${import.meta.dirname}/desktop.ts';
        const desktop = await startDesktop();
        desktop.start('setsid', ['-f', 'sh', '-c', 'trap "" TERM; while :; do sleep 1; done']);
        console.log(desktop.home);`,

@@ -9,11 +9,14 @@ import { type Editor, editorProgram, talkToEditor } from './editor.ts';
 import { firstLine, output } from './programs.ts';
 import { Screen } from './screen.ts';
 
+/** All but Xfce are Wayland's, with an X11 side for the programs that want one. `kinds/` has how each starts. */
+type DesktopKind = keyof typeof NAMES;
+const NAMES = { xfce: 'XFCE', sway: 'sway', gnome: 'GNOME', plasma: 'KDE' };
+
 export interface DesktopOptions {
   width?: number;
   height?: number;
-  /** Sway in place of an X11 desktop, with an X11 side for the programs that want one. */
-  wayland?: boolean;
+  kind?: DesktopKind;
   /** Added to the environment of everything that runs in the desktop. */
   env?: Record<string, string>;
 }
@@ -47,8 +50,10 @@ export class Desktop implements AsyncDisposable {
   readonly #screen: Screen;
   /** The screen, from its upper left corner. */
   readonly bounds: { x: number; y: number; width: number; height: number };
-  readonly #isWayland: boolean;
-  /** The X11 display of the virtual screen, where keys and the mouse are real. Sway stands on it as one large window. */
+  readonly #kind: DesktopKind;
+  /** Whether all belongs to it that people find there, and not just a place for windows. */
+  readonly #isWhole: boolean;
+  /** The X11 display of the virtual screen, where keys and the mouse are real. Wayland's desktops are one large window on it. */
   screenDisplay = '';
   readonly #programs = new Set<ChildProcess>();
   /** What lifts each key or button that is down. */
@@ -60,8 +65,9 @@ export class Desktop implements AsyncDisposable {
     stdio: ['pipe', 'ignore', 'inherit'],
   });
 
-  constructor({ width = 1600, height = 1000, wayland = false, env = {} }: DesktopOptions) {
-    this.#isWayland = wayland;
+  constructor({ width = 1600, height = 1000, kind = 'xfce', env = {} }: DesktopOptions) {
+    this.#kind = kind;
+    this.#isWhole = kind === 'gnome' || kind === 'plasma';
     this.bounds = { x: 0, y: 0, width, height };
     this.#screen = new Screen(path.join(this.#folder, 'Xvfb_screen0'), width, height);
     this.home = path.join(this.#folder, 'home');
@@ -81,12 +87,12 @@ export class Desktop implements AsyncDisposable {
       XDG_DATA_HOME: path.join(this.home, '.local/share'),
       XDG_CACHE_HOME: path.join(this.home, '.cache'),
       XDG_STATE_HOME: path.join(this.home, '.local/state'),
-      XDG_SESSION_TYPE: wayland ? 'wayland' : 'x11',
-      XDG_CURRENT_DESKTOP: wayland ? 'sway' : 'XFCE',
+      XDG_SESSION_TYPE: kind === 'xfce' ? 'x11' : 'wayland',
+      XDG_CURRENT_DESKTOP: NAMES[kind],
       PULSE_SERVER: `unix:${runtime}/pulse/native`,
-      DBUS_SYSTEM_BUS_ADDRESS: `unix:path=${runtime}/no-system-bus`,
+      DBUS_SYSTEM_BUS_ADDRESS: `unix:path=${runtime}/system-bus`, // which most of them lack
       // Without it every GTK program starts an accessibility bus.
-      NO_AT_BRIDGE: '1',
+      ...(!this.#isWhole && { NO_AT_BRIDGE: '1' }),
       ...env,
     };
   }
@@ -106,40 +112,19 @@ export class Desktop implements AsyncDisposable {
     const screen = ['-screen', '0', size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
     this.screenDisplay = `:${await this.#serve('Xvfb', screen)}`;
     this.env.DISPLAY = this.screenDisplay;
-    const address = `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`;
-    const bus = await this.#serve('dbus-daemon', [
-      `--config-file=${beside('bus.conf')}`,
+    this.env.DBUS_SESSION_BUS_ADDRESS = await this.#serve('dbus-daemon', [
+      this.#isWhole ? '--session' : `--config-file=${beside('bus.conf')}`,
       '--nofork',
       '--print-address',
-      address,
+      `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`,
     ]);
-    this.env.DBUS_SESSION_BUS_ADDRESS = bus;
-    if (this.#isWayland) return this.#openSway();
-    const windowManager = this.#serve('xfwm4', ['--compositor=on', '--vblank=off']);
-    await Promise.race([windowManager, this.#windowManagerIsReady()]);
-  }
-
-  async #openSway(): Promise<void> {
-    const settings = path.join(this.#folder, 'sway.conf');
-    writeFileSync(
-      settings,
-      `output * resolution ${this.bounds.width}x${this.bounds.height}
-       exec echo $DISPLAY $WAYLAND_DISPLAY $SWAYSOCK`,
+    const { width, height } = this.bounds;
+    const start = this.#serve(
+      '/bin/sh',
+      [beside(`kinds/${this.#kind}.sh`), `${width}x${height}`],
+      /^DISPLAY=/,
     );
-    // It refuses to run as root, and its X11 side lets in only a user who has a name: "nobody" is on every machine.
-    const asUser = process.getuid?.() === 0 ? ['--user', '--map-user=65534', '--map-group=65534'] : [];
-    const places = await this.#serve('unshare', [...asUser, 'sway', '--config', settings]);
-    const [DISPLAY = '', WAYLAND_DISPLAY = '', SWAYSOCK = ''] = places.split(' ');
-    Object.assign(this.env, { DISPLAY, WAYLAND_DISPLAY, SWAYSOCK });
-  }
-
-  /** It sets this property when all else is done. */
-  async #windowManagerIsReady(): Promise<void> {
-    const end = Date.now() + 120_000;
-    while (!(await this.#run('xprop', ['-root', '_NET_SUPPORTED'])).includes(' = ')) {
-      if (Date.now() > end) throw new Error('the window manager does not start');
-      await setTimeout(15);
-    }
+    for (const [, name = '', value = ''] of (await start).matchAll(/(\w+)=(\S*)/g)) this.env[name] = value;
   }
 
   /** Starts a program in the desktop; it is ended with the desktop. */
@@ -196,7 +181,7 @@ export class Desktop implements AsyncDisposable {
 
   /** The window that has the keyboard, if any. */
   async focusedWindow(): Promise<{ title: string } | undefined> {
-    if (this.#isWayland) {
+    if (this.#kind === 'sway') {
       let window: { title: string } | undefined;
       // A workspace without windows has the focus too, but no program.
       JSON.parse(await this.#run('swaymsg', ['-t', 'get_tree']), (_, node) => {
@@ -205,9 +190,9 @@ export class Desktop implements AsyncDisposable {
       });
       return window;
     }
-    const title = await this.#xdotool('getwindowfocus', 'getwindowname');
+    const title = await output('xdotool', ['getwindowfocus', 'getwindowname'], this.env);
     // The window manager keeps the keyboard when nobody else wants it.
-    return title === 'Xfwm4' ? undefined : { title };
+    return /^(Xfwm4|mutter guard window|)$/.test(title) ? undefined : { title };
   }
 
   /** A colour as `#rrggbb`. */
@@ -232,7 +217,7 @@ export class Desktop implements AsyncDisposable {
       env,
     });
     const editor = await talkToEditor(program, title);
-    if (!this.#isWayland) return editor;
+    if (this.#kind !== 'sway') return editor;
     // There a program can't take the keyboard back by itself.
     const focus = async () => {
       await this.#run('swaymsg', [`[pid=${program.pid}] focus`]);
