@@ -6,7 +6,7 @@ mkdir work
 trap '[ $? = 0 ] || cat work/log >&2' EXIT
 (
   cd work
-  npm pack --silent node-llama-cpp@3.21.1
+  npm pack --loglevel=error node-llama-cpp@3.21.1
   echo '13737412fd956b4c33c9dbd7605c0cf47bf2a34ecfa168edf13ffd18c738dc2bedf18915fcd53fb5852010c0b582b4cfbf6a3d3d18d08b41b759be4ffdac2232  node-llama-cpp-3.21.1.tgz' | sha512sum --check --quiet
   tar xf node-llama-cpp-*.tgz package/llama/gitRelease.bundle
   git clone --quiet --config advice.detachedHead=false package/llama/gitRelease.bundle sources

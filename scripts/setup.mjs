@@ -55,10 +55,10 @@ const applicationPackages = `
   xdotool
 `;
 
-/** Those of the virtual desktop and of what runs on it. */
+/** Those of the virtual desktop and of what runs on it. Any of several will do; the first is installed. */
 const desktopPackages = `
   dbus
-  pulseaudio
+  pulseaudio | pipewire-pulse
   x11-utils
   xfce4-panel
   xfwm4
@@ -103,7 +103,7 @@ export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
     tests && testPackages,
     llama && llamaPackages,
   ];
-  const systemIsReady = installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s+/));
+  const systemIsReady = installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s*\n\s*/));
   installPackages();
   await systemIsReady;
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
@@ -201,18 +201,22 @@ function filesIn(path) {
 
 /** None of it needs a Debian package, so both can be installed side by side. */
 function installPackages() {
-  // npm would delete the project's Node under its own feet.
-  const machinePath = process.env.PATH.split(delimiter).filter(
-    (folder) => !folder.endsWith('node_modules/.bin'),
-  );
-  const npm = (...args) =>
-    run('npm', [...args, '--loglevel=error'], { ...process.env, PATH: machinePath.join(delimiter) });
+  const npm = (...args) => run('npm', [...args, '--loglevel=error'], machineEnvironment());
   if (!packagesAreInstalled()) {
     console.log('Installing packages …');
     npm('ci', '--ignore-scripts');
   }
   // The one script that has to run: it gets the project's Node.
   if (!existsSync(inProject('node_modules/.bin/node'))) npm('rebuild', 'node');
+}
+
+/**
+ * For npm, which needs the machine's own Node: the project's would be deleted under its feet, and knows neither npm's
+ * settings on this machine nor whom that trusts.
+ */
+function machineEnvironment() {
+  const folders = process.env.PATH.split(delimiter).filter((folder) => !folder.endsWith('node_modules/.bin'));
+  return { ...process.env, PATH: folders.join(delimiter) };
 }
 
 /** npm writes down what it has installed. Packages for other systems are missing there, and optional. */
@@ -261,7 +265,7 @@ function buildLlama() {
     const unfinished = join(cache, 'unfinished');
     rmSync(unfinished, { recursive: true, force: true });
     mkdirSync(unfinished);
-    run('sh', [recipe, unfinished]);
+    run('sh', [recipe, unfinished], machineEnvironment());
     renameSync(unfinished, programs);
   }
   closeSync(turn);
@@ -277,8 +281,11 @@ function buildWindowsPrograms(folder) {
   }
 }
 
-async function installSystemPackages(wanted) {
-  const query = spawnSync('dpkg-query', ['-W', '-f', `\${Package} \${db:Status-Status}\n`, ...wanted]);
+/** Never in place of another package. */
+async function installSystemPackages(lines) {
+  const wanted = lines.map((line) => line.split(' | '));
+  const format = `\${Package} \${db:Status-Status}\n`;
+  const query = spawnSync('dpkg-query', ['-W', '-f', format, ...wanted.flat()]);
   if (query.error) return; // Not Debian: whoever runs something else installs these by hand.
   const states = new Map(
     query.stdout
@@ -287,13 +294,15 @@ async function installSystemPackages(wanted) {
       .map((line) => line.split(' ')),
   );
   // Programs work while the triggers of their package have yet to run.
-  const missing = wanted.filter((name) => !/^(installed|triggers-.*)$/.test(states.get(name)));
+  const isInstalled = (name) => /^(installed|triggers-.*)$/.test(states.get(name));
+  const missing = wanted.filter((names) => !names.some(isInstalled)).map(([first]) => first);
   if (missing.length === 0) return;
 
   const isRoot = process.getuid() === 0;
   // Another installation may be under way: that of another clone, or the system's own upgrade.
   const patient = ['-o', 'DPkg::Lock::Timeout=600'];
-  const install = ['apt-get', ...patient, 'install', '-y', '--no-install-recommends', ...missing];
+  const options = ['-y', '--no-remove', '--no-install-recommends'];
+  const install = ['apt-get', ...patient, 'install', ...options, ...missing];
   if (!isRoot && spawnSync('sudo', ['-n', 'true']).status !== 0) {
     console.error(`System packages are missing. This installs them:\n\n  sudo ${install.join(' ')}\n`);
     process.exit(1);
@@ -307,7 +316,11 @@ async function installSystemPackages(wanted) {
   while (update().includes('Could not get lock')) spawnSync('sleep', ['1']);
   const installer = spawn(command, [...args, ...install], { stdio: ['ignore', 'ignore', 'inherit'] });
   const [status] = await once(installer, 'close');
-  if (status !== 0) stop(command, [...args, ...install]);
+  if (status === 0) return;
+  const attempt = spawnSync('apt-get', [...install.slice(1), '--remove', '--simulate']).stdout.toString();
+  const inTheWay = attempt.match(/(?<=^Remv )\S+/gm);
+  if (inTheWay) console.error(`Vorlen removes no package, and these are in the way: ${inTheWay.join(', ')}`);
+  stop(command, [...args, ...install]);
 }
 
 function run(command, args, env = process.env) {
