@@ -103,7 +103,7 @@ export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
     tests && testPackages,
     llama && llamaPackages,
   ];
-  const systemIsReady = installSystemPackages(packages.filter(Boolean).join('').trim().split(/\s*\n\s*/));
+  const systemIsReady = installSystemPackages(packages.filter(Boolean).join(''));
   installPackages();
   await systemIsReady;
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
@@ -282,7 +282,8 @@ function buildWindowsPrograms(folder) {
 }
 
 /** Never in place of another package. */
-async function installSystemPackages(lines) {
+async function installSystemPackages(list) {
+  const lines = list.trim().split(/\s*\n\s*/);
   const wanted = lines.map((line) => line.split(' | '));
   const format = `\${Package} \${db:Status-Status}\n`;
   const query = spawnSync('dpkg-query', ['-W', '-f', format, ...wanted.flat()]);

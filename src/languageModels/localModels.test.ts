@@ -15,7 +15,7 @@ import { createLanguageModels } from './createLanguageModels.ts';
 import { thisMachine } from './server/llamaPrograms.ts';
 
 // The road of a page's requests to the real llama-server and back; only the hub of the models is ours.
-const MODEL = 'qwen3-8b-q4_k_m';
+const MODEL = 'llama-3.2-1b-instruct-q4_k_m';
 const OTHER = 'gemma-3-1b-it-q4_k_m';
 const folder = mkdtempSync(join(tmpdir(), 'vorlen-language-models-'));
 const modelsDir = join(folder, '.cache/halvora/models');
@@ -58,7 +58,7 @@ test('a model is downloaded over a line that breaks, and answers', async () => {
   });
 
   hub.breakAt = 2_000_000;
-  const path = join(modelsDir, 'Qwen3-8B-Q4_K_M.gguf');
+  const path = join(modelsDir, 'Llama-3.2-1B-Instruct-Q4_K_M.gguf');
   expect(await ask('model-download', MODEL)).toEqual({ success: true, path });
   expect(hub.asked).toHaveLength(2);
   expect(shell.callsTo('page.send').at(-1)).toEqual([

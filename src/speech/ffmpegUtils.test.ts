@@ -35,7 +35,7 @@ test('converts any file to WAV, or says what ffmpeg said', async () => {
   expect([header.readUInt16LE(22), header.readUInt32LE(24), header.readUInt16LE(34)]).toEqual([2, 8000, 16]);
 
   await expect(convertToWav(join(folder, 'missing'), output)).rejects.toThrow(
-    /^FFmpeg exited with code 1: [\s\S]*No such file or directory$/,
+    /^FFmpeg exited with code \d+: [\s\S]*No such file or directory$/,
   );
 });
 

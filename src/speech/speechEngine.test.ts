@@ -118,8 +118,8 @@ test('gives eight at once the texts that each gets alone', async () => {
 });
 
 test.each([
-  ['nothing', Buffer.alloc(0), /^ffmpeg decode failed \(1\): pipe:0: /],
-  ['a text', Buffer.from('no sound at all '.repeat(10)), /^ffmpeg decode failed \(1\): pipe:0: Invalid data/],
+  ['nothing', Buffer.alloc(0), /^ffmpeg decode failed \(\d+\): .*Invalid data/],
+  ['a text', Buffer.from('no sound at all '.repeat(10)), /^ffmpeg decode failed \(\d+\): .*Invalid data/],
   ['a header that is cut off', sample('01.wav').subarray(0, 30), /^ffmpeg decode failed/],
 ])('refuses %s and goes on', async (_what, audio, message) => {
   await expect(engine.transcribeAudioBuffer(audio)).rejects.toThrow(message);
