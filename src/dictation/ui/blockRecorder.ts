@@ -1,6 +1,7 @@
 /**
- * Runs in the audio thread, which records on while the page is busy. It hands over the first channel in blocks. Any
- * message ends that: it answers with the last, unfinished block and then with nothing.
+ * Runs in the audio thread, which records on while the page is busy. It hands over the first channel in blocks; an empty
+ * one tells at once that they arrive. Any message ends that: it answers with the last, unfinished block and then with
+ * nothing.
  */
 
 // What that thread offers; the page's own types don't know it.
@@ -24,6 +25,7 @@ registerProcessor(
 
     constructor() {
       super();
+      this.port.postMessage(new Float32Array());
       this.port.onmessage = () => {
         this.#isRunning = false;
         if (this.#filled > 0) this.port.postMessage(this.#block.slice(0, this.#filled));

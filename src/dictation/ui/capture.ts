@@ -7,6 +7,11 @@ import { createWav, WAV_BYTES_PER_MS, WavWriter } from './wavWriter.ts';
 
 /** Closing a microphone holds up the page for 50 ms, in which no text could arrive. Most have by then. */
 const CLOSE_AFTER_MS = 250;
+/**
+ * By way of WebKit's network process the blocks come from the audio thread. Where that hangs, this page is ended long
+ * before, and the next one listens.
+ */
+const BLOCKS_ARRIVE_AFTER_MS = 5000;
 /** A quarter of a second: as much is lost with a page that dies. */
 const BLOCKS_HANDED_ON_AT_ONCE = 5;
 
@@ -31,7 +36,7 @@ export interface CaptureCallbacks {
 }
 
 /**
- * Records. What `isHandedOn` also reaches the main process while it is being said: there the engine begins with it, and
+ * Records, once it is sure that nothing said is lost. What `isHandedOn` also reaches the main process while it is being said: there the engine begins with it, and
  * there it outlives this page.
  */
 export async function startCapture(
@@ -43,6 +48,7 @@ export async function startCapture(
   let graph: AudioContext | undefined;
   let recorder: AudioWorkletNode | undefined;
   let source: AudioNode | undefined;
+  const firstBlock = Promise.withResolvers<void>();
   const lastBlock = Promise.withResolvers<void>();
   const unwatch = watchMicrophone(microphone, onMicrophoneGone);
   let isOpen = true;
@@ -77,6 +83,7 @@ export async function startCapture(
     // It leads nowhere: on the way to the speakers WebKit would drop parts of the recording.
     recorder = new AudioWorkletNode(graph, 'block-recorder');
     recorder.port.onmessage = ({ data: block }: MessageEvent<Float32Array | null>) => {
+      if (block?.length === 0) return firstBlock.resolve();
       if (block) {
         wav.add(block);
         const reading = readMeter(block);
@@ -90,6 +97,8 @@ export async function startCapture(
     source.connect(recorder);
 
     const startedAt = performance.now();
+    setTimeout(firstBlock.reject, BLOCKS_ARRIVE_AFTER_MS, new Error('no sound arrives'));
+    await firstBlock.promise;
     return {
       discard,
       async stop() {

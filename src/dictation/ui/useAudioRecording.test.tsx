@@ -13,6 +13,7 @@ const sound = {
   openMicrophones: 0,
   openGraphs: 0,
   loudness: 0.5,
+  arrives: true,
   deliver: (_frames?: number) => {},
 };
 
@@ -22,7 +23,7 @@ class FakeGraph {
   constructor() {
     sound.openGraphs++;
   }
-  createMediaStreamSource = () => ({ connect() {}, disconnect() {} });
+  createMediaStreamSource = () => ({ connect: () => sound.arrives && sound.deliver(0), disconnect() {} });
   async close() {
     sound.openGraphs--;
   }
@@ -105,7 +106,7 @@ beforeEach(() => {
   vi.stubGlobal('navigator', { mediaDevices });
   useSettingsStore.setState({ corvenaBaseUrl: 'vorlen-local://corvena/v1', audioCuesEnabled: false });
   [engine, events, notices, devices] = [[], [], [], [{ deviceId: 'mic' }]];
-  sound.loudness = 0.5;
+  [sound.loudness, sound.arrives] = [0.5, true];
 });
 afterEach(() => {
   cleanup();
@@ -359,6 +360,22 @@ test('a microphone whose sound can not be had is let go', async () => {
   await tell('toggle');
   expect(events).toMatchObject([{ properties: { error_code: 'Recording Error' } }]);
   expect(sound.openMicrophones).toBe(1); // closed a moment later, as after each test
+});
+
+test('nobody is asked to speak before their sound arrives', async () => {
+  const view = open();
+  sound.arrives = false;
+  await tell('start');
+  await wait(2000);
+  expect([view.current.isRecording, notices]).toEqual([false, []]);
+  sound.deliver(0);
+  await wait();
+  expect(view.current.isRecording).toBe(true);
+  await tell('stop');
+
+  await tell('start');
+  await wait(5000);
+  expect([view.current.isRecording, notices]).toMatchObject([false, [{ variant: 'destructive' }]]);
 });
 
 test.each([

@@ -115,8 +115,12 @@ async function waitForName(name: string) {
   await expect.poll(() => output('dbus-send', ask, desktop.env), { timeout: 30_000 }).toContain(name);
 }
 
+/** KDE's own service, whose program has another name in each version. */
+const unit = readFileSync('/usr/lib/systemd/user/plasma-kglobalaccel.service', 'utf8');
+const kglobalaccel = /^ExecStart=(.*)$/m.exec(unit)?.[1] ?? '';
+
 test('on KDE a held hotkey is one press, and other programs get it back at the quit', async () => {
-  desktop.start('kglobalaccel5');
+  desktop.start(kglobalaccel);
   await waitForName('org.kde.kglobalaccel');
   const bus = await openSessionBus(desktop.env);
   const kde = await bus
@@ -163,12 +167,12 @@ test('on KDE a held hotkey is one press, and other programs get it back at the q
 });
 
 test('on KDE the hotkey still works when its service has been started anew', async () => {
-  const service = desktop.start('kglobalaccel5');
+  const service = desktop.start(kglobalaccel);
   await waitForName('org.kde.kglobalaccel');
   const app = await start({ XDG_CURRENT_DESKTOP: 'KDE' });
   service.kill('SIGKILL');
   await once(service, 'exit');
-  desktop.start('kglobalaccel5');
+  desktop.start(kglobalaccel);
   const press = async () => {
     await desktop.keys.tap('F8');
     return app.toggles();
