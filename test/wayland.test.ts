@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { windowConfig } from '../src/windows/windowConfig.ts';
 import { startDesktop } from './desktop/desktop.ts';
 import { openTestShell } from './shell.ts';
 import { createSpeaker, expectSpoken, type Recording } from './speaker.ts';
@@ -16,6 +17,27 @@ test('under sway a spoken sentence stands in an X11 window, and in a native one'
     expectSpoken(await speaker.newText(() => speaker.dictate(recording)), recording);
     await expect.poll(speaker.isCapsuleVisible).toBe(false);
     editor.close();
+  }
+});
+
+test('whatever of ours appears there while somebody types, the keyboard stays with them', async () => {
+  const page = '<!doctype html><body style="background: #ff0000">';
+  const { desktop, shell, close } = await openTestShell({ 'index.html': page }, { kind: 'sway' });
+  onTestFinished(close);
+  const editor = await desktop.openEditor();
+  const { MAIN_WINDOW_CONFIG, NOTIFICATION_WINDOW_CONFIG, TRANSCRIPTION_PREVIEW_CONFIG } = windowConfig(
+    'linux',
+    desktop.env,
+  );
+  const floating = [MAIN_WINDOW_CONFIG, NOTIFICATION_WINDOW_CONFIG, TRANSCRIPTION_PREVIEW_CONFIG];
+  for (const [i, config] of floating.entries()) {
+    const window = shell.windows.create({ ...config, x: 100, y: 100 });
+    await window.page.load();
+    window.showWithoutFocus();
+    await expect.poll(() => desktop.pixel(150, 150)).toBe('#ff0000');
+    await desktop.keys.type(`${i}`);
+    await expect.poll(editor.text).toBe('012'.slice(0, i + 1));
+    window.destroy();
   }
 });
 

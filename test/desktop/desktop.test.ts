@@ -55,9 +55,10 @@ test.each<[DesktopOptions['kind'], string]>([
   await desktop.keys.tap('b');
   await expect.poll(first.text).toBe('Ab');
 
+  await expect.poll(() => [desktop.pixel(300, 300), desktop.pixel(799, 599)]).toEqual(['#ffffff', corner]);
+
   await desktop.mouse.move(790, 20);
   expect(await desktop.mouse.position()).toEqual({ x: 790, y: 20 });
-  await expect.poll(() => [desktop.pixel(300, 300), desktop.pixel(799, 599)]).toEqual(['#ffffff', corner]);
 });
 
 test('the microphone hears what is played into it, and not what programs play', async () => {

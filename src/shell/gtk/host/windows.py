@@ -113,7 +113,8 @@ class Window(Gtk.Window):
         return x + right, y + down
 
     def set_toolbar(self, is_toolbar):
-        self.set_type_hint(Gdk.WindowTypeHint.TOOLBAR if is_toolbar else Gdk.WindowTypeHint.NORMAL)
+        """Sway gives the keyboard even to windows that it doesn't manage, but not to those of this type."""
+        self.set_type_hint(Gdk.WindowTypeHint.UTILITY if is_toolbar else Gdk.WindowTypeHint.NORMAL)
 
     def refuse(self, function):
         self.refused |= function
