@@ -104,7 +104,7 @@ export class Desktop implements AsyncDisposable {
 
   /** Also again, after a test has ended it. */
   async startSound(): Promise<void> {
-    await this.#run('pulseaudio', ['-nF', beside('sound.pa'), '--daemonize', '--exit-idle-time=-1']);
+    await this.#run('/bin/sh', [beside('sound.sh')]);
   }
 
   async #openScreen(): Promise<void> {

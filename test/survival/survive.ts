@@ -121,7 +121,7 @@ const readClipboard = (desktop: Desktop) =>
 
 async function openMicrophones(desktop: Desktop): Promise<string[]> {
   const listeners = await output('pactl', ['list', 'short', 'source-outputs'], desktop.env);
-  return listeners.split('\n').filter((line) => !line.includes('module-'));
+  return listeners.split('\n').filter((line) => /^\d+\t\d+\t\d+\t/.test(line)); // the sound server's own have no client
 }
 
 /** Those that no other program could have. */

@@ -160,8 +160,9 @@ test('a microphone that is unplugged ends the recording, though the key is still
 });
 
 test('the microphone is heard after the sound server has restarted', async () => {
-  sound('exit');
-  await expect.poll(() => stage.processes('pulseaudio')).toEqual([]);
+  const servers = () => ['pulseaudio', 'pipewire', 'wireplumber'].flatMap(stage.processes);
+  for (const id of servers()) process.kill(id);
+  await expect.poll(servers).toEqual([]);
   await stage.desktop.startSound();
   expect(await dictate(say(6))).toEqual({ outcome: 'succeeded', pasted: [recordings[6]?.text] });
 });
