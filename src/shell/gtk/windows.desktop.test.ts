@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { output } from '../../../test/desktop/programs.ts';
 import { shareStage } from '../../../test/shareStage.ts';
 import { openTestShell, type TestShell } from '../../../test/shell.ts';
 import type { ShellWindow, WindowOptions } from '../contract.ts';
@@ -26,6 +27,16 @@ window.fullscreen()
 window.show()
 Gtk.main()`;
 
+/** Makes GTK believe that the window manager tells of each frame, as GNOME's does. */
+const PROMISE = `
+from Xlib import Xatom
+from Xlib.display import Display
+display = Display()
+root, supported = display.screen().root, display.intern_atom('_NET_SUPPORTED')
+known = list(root.get_full_property(supported, Xatom.ATOM).value)
+root.change_property(supported, Xatom.ATOM, 32, [*known, display.intern_atom('_NET_WM_FRAME_DRAWN')])
+display.sync()`;
+
 const overlay: WindowOptions = {
   ...{ x: 100, y: 100, width: 200, height: 100 },
   ...{
@@ -39,7 +50,7 @@ const overlay: WindowOptions = {
 };
 
 let stage: TestShell;
-shareStage(
+const { renew } = shareStage(
   () => openTestShell({ 'index.html': PAGE }, { width: 800, height: 600 }),
   (opened) => {
     stage = opened;
@@ -199,6 +210,22 @@ test('the window manager asks before it closes a window', async () => {
   expect(window.isDestroyed()).toBe(false);
   await stage.desktop.keys.tap('alt+F4');
   await expect.poll(() => window.isDestroyed()).toBe(true);
+});
+
+test('a page goes on where the compositor never says that it has shown a frame', async () => {
+  const { desktop, folder } = stage;
+  await output('/usr/bin/python3', ['-c', PROMISE], desktop.env);
+  onTestFinished(renew);
+  const shell = createGtkShell({ pages: folder, environment: desktop.env });
+  onTestFinished(() => shell.disconnect());
+  shell.app.setUserDataFolder(join(desktop.home, 'forgetful'));
+  await shell.app.start();
+  const window = shell.windows.create({ x: 100, y: 100, width: 200, height: 100 });
+  await window.page.load();
+  for (const color of ['#00ff00', '#0000ff', '#00ff00']) {
+    await window.page.run(`void (document.body.style.background = '${color}')`);
+    await expect.poll(() => desktop.pixel(250, 180)).toBe(color);
+  }
 });
 
 test('windows and their places grow with the desktop’s text, as their pages do', async () => {

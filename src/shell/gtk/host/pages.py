@@ -14,10 +14,12 @@ import subprocess
 import cairo
 from gi.repository import Gio, GLib, Soup, WebKit2
 
+from . import compositor
 from .pipe import Later, after, callback, command, emit, log, log_failure
 
 ORIGIN = 'vorlen://app'
 FRAME_MS = 16
+LONGEST_FRAME_MS = 200  # see `compositor`
 
 # WebKit waits for the sound server without end when that dies at the wrong moment. No other work of a page takes so long.
 PATIENCE_S = 10
@@ -122,6 +124,7 @@ class Page(WebKit2.WebView):
         self._patience = None
         self.decisions = {}
         self._draws_unseen = False
+        self._overdue = None  # the timer of a frame that is awaited
         self.is_cut_away = False  # the window is on the screen, but has no place there
         self._picture = None
         for signal, listener in {
@@ -132,7 +135,7 @@ class Page(WebKit2.WebView):
             'create': self._on_create,
             'close': lambda _: emit('window', window=self.window, event='closing'),
             'permission-request': self._on_permission_request,
-            'context-menu': lambda *_: True,
+            'draw': self._on_draw,
             'notify::uri': self._on_address,
             'button-press-event': lambda *_: self.ask_for_life(),
         }.items():
@@ -185,9 +188,20 @@ class Page(WebKit2.WebView):
     def do_queue_draw_region(self, region):
         if self._is_seen():
             WebKit2.WebView.do_queue_draw_region(self, region)
+            self._overdue = self._overdue or GLib.timeout_add(LONGEST_FRAME_MS, callback(self._on_overdue))
         elif not self._draws_unseen:
             self._draws_unseen = True
             GLib.timeout_add(FRAME_MS, callback(self._draw_unseen))
+
+    def _on_draw(self, *_):
+        if self._overdue:
+            GLib.source_remove(self._overdue)
+            self._overdue = None
+
+    def _on_overdue(self):
+        self._overdue = None
+        if self.get_mapped():
+            compositor.say_frame_was_shown(self.get_toplevel().get_window())
 
     def _draw_unseen(self):
         self._draws_unseen = False

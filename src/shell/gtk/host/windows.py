@@ -5,7 +5,7 @@ from gi.repository import Gdk, GdkX11, Gtk
 
 from . import lengths, menus, pages
 from .edge import Edge
-from .pipe import callback, command, emit, soon
+from .pipe import after, callback, command, emit, soon
 
 EVERYWHERE = cairo.RectangleInt(0, 0, 32767, 32767)
 
@@ -229,6 +229,7 @@ class Window(Gtk.Window):
         if self.wants_focus:
             self.take_focus()
 
+        after(pages.LONGEST_FRAME_MS, self.page.queue_draw)  # the compositor may have missed the first frame
     def _on_hide(self, _):
         self.is_on_screen = False
         self.wants_focus = False
