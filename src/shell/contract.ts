@@ -73,7 +73,7 @@ export interface ShellApp extends EventEmitter<AppEvents> {
   setDesktopFileName(name: string): void;
   /**
    * Answers false when another process of the same user-data folder holds the lock; that one is told. One that is
-   * quitting is waited for.
+   * quitting is waited for. A start that is only to end the one that runs gets no lock either.
    */
   takeInstanceLock(): Promise<boolean>;
   /** Connects to the desktop. Before it only the members of `app` may be used. */
@@ -92,6 +92,8 @@ export interface ShellApp extends EventEmitter<AppEvents> {
   setTheme(theme: 'system' | 'light' | 'dark'): void;
   /** The desktop started it at login, where it was to open hidden: no window is to come between. */
   readonly startsHidden: boolean;
+  /** Puts it among the programs that the desktop lists, with an action called `quit` that ends it. */
+  enterMenu(quit: string): Promise<void>;
   opensAtLogin(): Promise<boolean>;
   setOpensAtLogin(settings: { open: boolean; hidden: boolean }): Promise<void>;
 }

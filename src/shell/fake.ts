@@ -183,6 +183,7 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   setTheme(theme: 'system' | 'light' | 'dark') {
     this.prefersDark = theme === 'dark';
   }
+  async enterMenu(_quit: string) {}
   async opensAtLogin() {
     return this.#atLogin;
   }

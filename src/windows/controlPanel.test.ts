@@ -160,6 +160,7 @@ test('settings open from the menu, and all texts follow the interface language',
   await tray.updateTrayMenu();
   expect([window.getTitle(), windows.mainWindow?.getTitle()]).toEqual(['Панель управления', 'Диктофон']);
   expect(shell.trays[0]?.tooltip).toBe('Vorlen — голосовая диктовка');
+  expect(shell.callsTo('app.enterMenu').at(-1)).toEqual(['Закрыть Vorlen']);
   choose(window.menu, 'Настройки…');
   await settled();
   expect(shell.callsTo('page.send')).toEqual([['show-settings']]);

@@ -1,3 +1,4 @@
+import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { MenuItem, Shell, ShellWindow, StandardItem } from '../shell/contract.ts';
 
@@ -52,6 +53,11 @@ const macAppMenu = (actions: MenuActions) =>
 export function setupMainMenu(shell: Shell, actions: MenuActions, platform: NodeJS.Platform): void {
   if (platform === 'darwin') shell.menus.setApplicationMenu([macAppMenu(actions)]);
 }
+  if (platform === 'linux') {
+    shell.app.enterMenu(i18nMain.t('menu.quit')).catch((error) => {
+      debugLogger.warn('The desktop does not list the application', { error }, 'window');
+    });
+  }
 
 export function setupControlPanelMenu(
   shell: Shell,

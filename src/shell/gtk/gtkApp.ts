@@ -6,11 +6,13 @@ import { debugLogger } from '../../base/debugLogger.ts';
 import { appFolder, resourcesFolder } from '../../base/folders.ts';
 import { allowed } from '../allowed.ts';
 import type { AppEvents, Folder, ShellApp } from '../contract.ts';
+import { commandLine, DesktopEntry, HIDDEN, QUIT, startCommand } from './desktopEntry.ts';
 import type { HostConnection } from './hostConnection.ts';
 import { HostKeeper } from './hostKeeper.ts';
 import { takeInstanceLock } from './instanceLock.ts';
-import { HIDDEN, LoginEntry, startCommand } from './loginEntry.ts';
 import { openProfile, type Profile } from './profile.ts';
+
+const ICON = join(resourcesFolder, 'icons/icon.png');
 
 /** Before any settings file was read into it. */
 const startedWith = { ...process.env };
@@ -43,8 +45,7 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
         if (this.keepsSettings) this.#profile = openProfile(this.getFolder('userData'));
         this.#prefersDark = await host.call<boolean>('app.start', {
           name: this.name,
-          desktopFile: this.#desktopFile,
-          icon: join(resourcesFolder, 'icons/icon.png'),
+          icon: ICON,
           theme: this.#theme,
           pagesFolder: pages,
           profile: this.#profile?.folder,
@@ -61,6 +62,7 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
     host.on('app.dark', ({ dark }) => {
       this.#prefersDark = dark;
     });
+    host.on('app.quit', () => this.quit());
   }
 
   get isReady() {
@@ -97,11 +99,15 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
     this.#desktopFile = name;
   }
 
-  takeInstanceLock(): Promise<boolean> {
-    return takeInstanceLock(this.getFolder('userData'), () => {
-      if (!this.#isQuitting) this.emit('second-start');
-      return !this.#isQuitting;
+  async takeInstanceLock(): Promise<boolean> {
+    const wish = process.argv.includes(QUIT) ? 'quit' : 'show';
+    const isFirst = await takeInstanceLock(this.getFolder('userData'), wish, (wish) => {
+      if (this.#isQuitting) return false;
+      if (wish === 'quit') this.quit();
+      else this.emit('second-start');
+      return true;
     });
+    return isFirst && wish !== 'quit';
   }
 
   async start(): Promise<void> {
@@ -136,12 +142,33 @@ export class GtkApp extends EventEmitter<AppEvents> implements ShellApp {
     this.#host.tell('app.setTheme', { theme });
   }
 
+  async enterMenu(quit: string): Promise<void> {
+    const entry = new DesktopEntry(join(dataFolder(), 'applications', this.#desktopFile));
+    await entry.write({
+      'Desktop Entry': {
+        ...this.#program(),
+        Icon: ICON,
+        Categories: 'Utility;',
+        StartupWMClass: this.name,
+        SingleMainWindow: 'true',
+        Actions: 'quit;',
+      },
+      'Desktop Action quit': { Name: quit, Exec: commandLine([...startCommand(), QUIT]) },
+    });
+  }
   async opensAtLogin(): Promise<boolean> {
     return this.#loginEntry().exists();
   }
   async setOpensAtLogin({ open, hidden }: { open: boolean; hidden: boolean }): Promise<void> {
-    const command = hidden ? [...startCommand(), HIDDEN] : startCommand();
-    await (open ? this.#loginEntry().write(this.name, command) : this.#loginEntry().remove());
+    const entry = { 'Desktop Entry': this.#program(hidden ? [HIDDEN] : []) };
+    await (open ? this.#loginEntry().write(entry) : this.#loginEntry().remove());
   }
-  #loginEntry = () => new LoginEntry(join(this.getFolder('appData'), 'autostart', this.#desktopFile));
+  #program = (options: string[] = []) => ({
+    Type: 'Application',
+    Name: this.name,
+    Exec: commandLine([...startCommand(), ...options]),
+  });
+  #loginEntry = () => new DesktopEntry(join(this.getFolder('appData'), 'autostart', this.#desktopFile));
 }
+
+const dataFolder = () => process.env.XDG_DATA_HOME || join(homedir(), '.local/share');

@@ -16,7 +16,7 @@ const START = `
     isQuitting = true;
     console.log('quitting');
   });
-  const isFirst = await takeInstanceLock(process.argv[1], () => {
+  const isFirst = await takeInstanceLock(process.argv[1], 'show', () => {
     console.log('second start');
     if (isQuitting) setTimeout(process.exit, 300);
     return !isQuitting;

@@ -5,16 +5,20 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../../base/debugLogger.ts';
 
+/** What a later start wants of the application that runs. */
+type Wish = 'show' | 'quit';
+/** False while it is ending. */
+type OnWish = (wish: Wish) => boolean;
+
 /**
  * One running application for each folder. The lock is SQLite's on a small file: the system takes it back when the
  * process ends in whatever way, so it is never stale, and only one of two starts at once gets it. The socket beside
- * it, which has the process id in its name, only carries the news of a later start to the one that holds the lock. That
- * one answers that it shows itself, or that it is ending, and the later one waits to take its place. One that hangs
- * is ended.
+ * it, which has the process id in its name, only carries what a later start is for to the one that holds the lock. That
+ * one answers that it has heard, or that it is ending, and the later one waits to take its place. One that hangs is ended.
  */
-export async function takeInstanceLock(folder: string, onSecondStart: () => boolean): Promise<boolean> {
+export async function takeInstanceLock(folder: string, wish: Wish, onWish: OnWish): Promise<boolean> {
   try {
-    return await lockFolder(folder, onSecondStart);
+    return await lockFolder(folder, wish, onWish);
   } catch (error) {
     // On a disk that can't be written to, two applications are better than none.
     debugLogger.warn('Later starts will not find this one', { error }, 'startup');
@@ -25,7 +29,7 @@ export async function takeInstanceLock(folder: string, onSecondStart: () => bool
 /** Longer than an end in order takes, and than a busy application is silent. */
 const PATIENCE_MS = 10_000;
 
-async function lockFolder(folder: string, onSecondStart: () => boolean): Promise<boolean> {
+async function lockFolder(folder: string, wish: Wish, onWish: OnWish): Promise<boolean> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   // The path of a socket may have 107 characters at most; this one always has fewer.
   const shortFolder = `/proc/self/fd/${openSync(folder, 'r')}`;
@@ -33,9 +37,9 @@ async function lockFolder(folder: string, onSecondStart: () => boolean): Promise
   let end = Date.now() + PATIENCE_MS;
   while (!lockFile(join(folder, 'instance.lock'))) {
     const [socket = ''] = sockets();
-    const answer = await tell(`${shortFolder}/${socket}`);
+    const answer = await tell(`${shortFolder}/${socket}`, wish);
     // One that nobody hears of may run on another computer, which shares this folder.
-    if (answer === 'shown' || (!answer && Date.now() > end)) return false;
+    if (answer === 'heard' || (!answer && Date.now() > end)) return false;
     if (answer === 'hangs' || Date.now() > end) {
       endProcess(Number.parseInt(socket, 10));
       end = Date.now() + PATIENCE_MS;
@@ -44,7 +48,8 @@ async function lockFolder(folder: string, onSecondStart: () => boolean): Promise
   }
   for (const left of sockets()) rmSync(join(folder, left));
   const server = createServer((connection) => {
-    connection.on('error', () => {}).end(onSecondStart() ? 'shown' : 'ending');
+    connection.on('error', () => {});
+    connection.once('data', (wish) => connection.end(onWish(`${wish}` as Wish) ? 'heard' : 'ending'));
   });
   const name = `${process.pid}.instance`;
   await new Promise<void>((resolve, reject) =>
@@ -80,9 +85,10 @@ function endProcess(pid: number): void {
 }
 
 /** Gives nothing where nobody listens: the holder may be just about to. */
-function tell(socket: string): Promise<string> {
+function tell(socket: string, wish: Wish): Promise<string> {
   return new Promise((resolve) => {
     const connection = connect(socket).setTimeout(PATIENCE_MS, () => resolve('hangs'));
+    connection.write(wish);
     connection.once('data', (answer) => resolve(`${answer}`));
     connection.on('error', () => {}).once('close', () => resolve(''));
   });

@@ -1,12 +1,11 @@
 """The application as the desktop knows it: its name, icon and theme."""
 
-import os
+from gi.repository import Gdk, GdkPixbuf, Gio, GLib, Gtk
 
-from gi.repository import Gdk, Gio, GLib, Gtk
-
-from . import network, pages, screen
+from . import actions, network, pages, screen
 from .pipe import callback, command, emit, soon
 
+ICON_SIZE = 256  # X11 takes none of 512
 COLOR_SCHEME = ('org.gnome.desktop.interface', 'color-scheme')
 
 _theme = 'system'
@@ -15,15 +14,14 @@ _desktop = None  # GNOME's settings, where they exist
 
 
 @command('app.start')
-def start(name, desktopFile, icon, theme, pagesFolder, profile, diskIsFull, developer):
+def start(name, icon, theme, pagesFolder, profile, diskIsFull, developer):
     """Answers whether the desktop prefers dark colours."""
     global _desktop, _was_dark
     pages.configure(pagesFolder, profile, diskIsFull, developer)  # first, because its processes start meanwhile
     GLib.set_application_name(name)
-    # Desktops find the entry that a window belongs to by these two.
-    GLib.set_prgname(os.path.splitext(desktopFile)[0])
-    Gdk.set_program_class(name)
-    Gtk.Window.set_default_icon_from_file(icon)
+    GLib.set_prgname(name)  # for screen readers
+    Gdk.set_program_class(name)  # by which desktops find the entry that a window belongs to
+    Gtk.Window.set_default_icon(GdkPixbuf.Pixbuf.new_from_file_at_size(icon, ICON_SIZE, ICON_SIZE))
 
     schemas = Gio.SettingsSchemaSource.get_default()
     schema = schemas and schemas.lookup(COLOR_SCHEME[0], True)
@@ -34,6 +32,7 @@ def start(name, desktopFile, icon, theme, pagesFolder, profile, diskIsFull, deve
         Gtk.Settings.get_default().connect(f'notify::{change}', callback(lambda *_: _tell_dark()))
     set_theme(theme)
 
+    actions.export()
     screen.watch()
     soon(network.watch)
     _was_dark = _is_dark()

@@ -3,7 +3,7 @@
 import cairo
 from gi.repository import Gdk, GdkX11, Gtk
 
-from . import lengths, menus, pages
+from . import actions, lengths, menus, pages
 from .edge import Edge
 from .pipe import after, callback, command, emit, soon
 
@@ -41,6 +41,7 @@ class Window(Gtk.Window):
         self.pointer_is_inside = False
         self.add_events(Gdk.EventMask.PROPERTY_CHANGE_MASK)  # or asking for the server's time hangs
         self.realize()
+        actions.announce(self.get_window())
         self.edge = Edge(self, self.column, self.page, is_wanted=is_bare and not transparent)
         for signal, listener in {
             'delete-event': self._on_delete,
