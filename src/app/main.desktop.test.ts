@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../test/desktop/desktop.ts';
+import { output } from '../../test/desktop/programs.ts';
 import { processesOf } from '../../test/shell.ts';
 import { appFolder } from '../base/folders.ts';
 
@@ -14,13 +15,20 @@ beforeAll(async () => {
 afterEach(() => desktop.reset());
 afterAll(() => desktop?.close());
 
-const start = () => desktop.start('node', [join(appFolder, 'src/app/main.ts')], { stdio: 'ignore' });
+const start = (on = desktop) => on.start('node', [join(appFolder, 'src/app/main.ts')], { stdio: 'ignore' });
+
+/** As a desktop's menu does: starts the program, or one of its other actions. */
+const choose = (on: Desktop, action?: string) => {
+  const entry = "Gio.DesktopAppInfo.new('halvora.desktop')";
+  const call = action ? `launch_action('${action}', None)` : 'launch([], None)';
+  on.start('/usr/bin/python3', ['-c', `from gi.repository import Gio; ${entry}.${call}`]);
+};
 
 const exitCode = async (child: ChildProcess): Promise<number | null> =>
   child.exitCode ?? (await once(child, 'exit'))[0];
 
-const controlPanelHasFocus = () =>
-  expect.poll(async () => (await desktop.focusedWindow())?.title).toMatch(/Control Panel|Панель/);
+const controlPanelHasFocus = (on = desktop) =>
+  expect.poll(async () => (await on.focusedWindow())?.title).toMatch(/Control Panel|Панель/);
 
 /** Every process that descends from one, by its id. */
 function family(ancestor: number): number[] {
@@ -81,8 +89,29 @@ test('what a killed application leaves behind ends, and the next start works', a
   await expect.poll(() => alive(children)).toEqual([]);
   await controlPanelHasFocus();
   expect(stranger.exitCode ?? stranger.signalCode).toBeNull();
-  next.kill('SIGTERM');
+  choose(desktop, 'quit');
   expect(await exitCode(next)).toBe(0);
+});
+
+test('GNOME, which has no tray, knows it by its entry, finds it minimised when closed, and can quit it', async () => {
+  await using gnome = await startDesktop({ kind: 'gnome' });
+  const ask = async (question: string) => {
+    const shell = ['--dest=org.gnome.Shell', '--object-path=/org/gnome/Shell'];
+    const method = '--method=org.gnome.Shell.Eval';
+    return output('gdbus', ['call', '--session', ...shell, method, question], gnome.env);
+  };
+  const apps = 'imports.gi.Shell.AppSystem.get_default()';
+  const running = start(gnome);
+  await controlPanelHasFocus(gnome);
+  await gnome.keys.tap('alt+F4');
+  const isMinimized = `${apps}.get_running()[0].get_windows().some((window) => window.minimized)`;
+  await expect.poll(() => ask(isMinimized)).toContain("'true'");
+  choose(gnome);
+  await controlPanelHasFocus(gnome);
+  // It reads new entries only every few seconds.
+  await expect.poll(() => ask(`${apps}.get_running().map((app) => app.id)`)).toContain('["halvora.desktop"]');
+  await ask(`${apps}.get_running()[0].request_quit()`);
+  expect(await exitCode(running)).toBe(0);
 });
 
 test.each(['SIGTERM', 'SIGKILL'] as const)(

@@ -206,12 +206,11 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   setMinimumSize(size: Size): void;
   setTitle(title: string): void;
   setFocusable(focusable: boolean): void;
-  setInTaskbar(inTaskbar: boolean): void;
   setTopLevel(level: TopLevel): void;
   setOnAllWorkspaces(on: boolean): void;
   /** Clicks land in what lies below; `moves-reach-page` still shows the pointer's moves to the page. */
   setClickThrough(mode: 'off' | 'on' | 'moves-reach-page'): void;
-  /** The menu bar's entries and accelerators; a frameless window has only the accelerators. */
+  /** The menu bar's entries and accelerators; without a frame there is no bar, and a right click opens them. */
   setMenu(items: MenuItem[]): void;
   getBounds(): Rectangle;
   getTitle(): string;

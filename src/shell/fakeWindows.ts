@@ -138,9 +138,6 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
   setFocusable(focusable: boolean) {
     this.#isFocusable = focusable;
   }
-  setInTaskbar(inTaskbar: boolean) {
-    this.inTaskbar = inTaskbar;
-  }
   setTopLevel(level: TopLevel) {
     this.topLevel = level;
   }

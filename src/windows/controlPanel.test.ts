@@ -43,13 +43,13 @@ test('closing hides it, the tray icon brings it back, and quitting ends it', asy
   expect(windows.controlPanelWindow).toBeNull();
 });
 
-test('it stays when no tray icon would lead back to it', async () => {
+test('it is only minimised when no tray icon would lead back to it', async () => {
   const { shell, window, tray } = await openPanel();
   await tray.ensureTray();
   shell.trays[0]?.emit('visibility-changed', false);
   window.close();
   await settled();
-  expect([window.isVisible(), window.isFocused()]).toEqual([true, true]);
+  expect([window.isVisible(), window.isMinimized()]).toEqual([true, true]);
 
   shell.trays[0]?.emit('visibility-changed', true);
   window.close();

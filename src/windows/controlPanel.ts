@@ -25,6 +25,7 @@ export class ControlPanel {
   readonly menuActions: MenuActions = {
     openSettings: () => void this.openSettings(),
     checkForUpdates: () => this.onCheckForUpdates?.(),
+    quit: () => this.#shell.app.quit(),
   };
 
   readonly #shell: Shell;
@@ -110,7 +111,7 @@ export class ControlPanel {
     if (this.window) setupControlPanelMenu(this.#shell, this.window, this.menuActions, this.#platform);
   }
 
-  /** True when it was hidden. Without a tray icon nothing would lead back to it, so it stays. */
+  /** True when it was hidden. Without a tray icon nothing would lead back to it, so it is only minimised. */
   async hideControlPanelToTray(): Promise<boolean> {
     const hasWayBack = this.#platform === 'darwin' || (await this.#ensureTray());
     if (!this.window) return false;
@@ -118,10 +119,7 @@ export class ControlPanel {
       this.window.hide();
       return true;
     }
-    debugLogger.error('Keeping control panel visible because tray is unavailable', undefined, 'tray');
-    this.window.setInTaskbar(true);
-    this.window.show();
-    this.window.focus();
+    this.window.minimize();
     return false;
   }
 

@@ -7,6 +7,7 @@ const PROJECT_PAGE = 'https://vorlen.example/';
 export interface MenuActions {
   openSettings(): void;
   checkForUpdates(): void;
+  quit(): void;
 }
 
 const separator: MenuItem = { kind: 'separator' };
@@ -49,15 +50,15 @@ const macAppMenu = (actions: MenuActions) =>
     standard('quit', i18nMain.t('menu.quit')),
   );
 
-/** Only macOS has a menu bar without a window. */
+/** What people find without a window: on macOS a menu bar, on Linux an entry in the desktop's own menu. */
 export function setupMainMenu(shell: Shell, actions: MenuActions, platform: NodeJS.Platform): void {
   if (platform === 'darwin') shell.menus.setApplicationMenu([macAppMenu(actions)]);
-}
   if (platform === 'linux') {
     shell.app.enterMenu(i18nMain.t('menu.quit')).catch((error) => {
       debugLogger.warn('The desktop does not list the application', { error }, 'window');
     });
   }
+}
 
 export function setupControlPanelMenu(
   shell: Shell,
@@ -74,6 +75,7 @@ export function setupControlPanelMenu(
         updateItem(actions),
         separator,
         standard('close', i18nMain.t('menu.closeWindow')),
+        { kind: 'action', label: i18nMain.t('menu.quit'), accelerator: 'Ctrl+Q', run: actions.quit },
       ),
       menu('Edit', ...group('undo', 'redo', null, 'cut', 'copy', 'paste', null, 'select-all')),
       viewMenu(),

@@ -146,7 +146,7 @@ test('its background moves it, as long as the button is held', async () => {
 test('closing hides it only while a tray shows its icon, which brings it back', async () => {
   await openControlPanel();
   await controlPanel().page.run('bridge.windowClose()');
-  await pause(500);
+  await expect.poll(() => controlPanel().isMinimized()).toBe(true);
   expect(controlPanel().isVisible()).toBe(true);
 
   desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });

@@ -176,9 +176,6 @@ export class GtkWindow extends EventEmitter<WindowEvents> implements ShellWindow
   setFocusable(focusable: boolean): void {
     this.#change(stacking(this.#topLevel, focusable));
   }
-  setInTaskbar(inTaskbar: boolean): void {
-    this.#change({ inTaskbar });
-  }
   setTopLevel(level: TopLevel): void {
     this.#topLevel = level;
     this.#change(stacking(level, this.#state.focusable));

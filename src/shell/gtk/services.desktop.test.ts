@@ -189,6 +189,30 @@ describe('on a Linux desktop', () => {
     await expectSeen(seen, 'settings');
   });
 
+  test('a window without a frame has its menu under F10, and under the right mouse button', async () => {
+    const { shell, desktop } = stage;
+    const { keys, mouse } = desktop;
+    const window = shell.windows.create({ width: 500, height: 300, frame: false });
+    const seen: string[] = [];
+    window.setMenu(menuOf(seen));
+    await window.page.load();
+    await expect.poll(() => window.isFocused()).toBe(true);
+
+    const visible = () => run('xdotool', ['search', '--onlyvisible', '--class', '.']).toString();
+    const withoutMenu = visible();
+    const chooseFirst = async (...keysToIt: string[]) => {
+      await expect.poll(visible).not.toBe(withoutMenu);
+      for (const key of keysToIt) await keys.tap(key);
+      await expectSeen(seen, 'settings');
+      await expect.poll(visible).toBe(withoutMenu);
+    };
+    await keys.tap('F10');
+    await chooseFirst('Right', 'Return');
+    await mouse.move(500, 400);
+    await mouse.click(3);
+    await chooseFirst('Down', 'Right', 'Return');
+  });
+
   test('a page is enlarged by every plus of the keyboard, to where it can still be read', async () => {
     const { shell, desktop } = stage;
     const window = shell.windows.create({ width: 600, height: 300, fullScreenable: false });

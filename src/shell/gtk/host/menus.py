@@ -1,4 +1,4 @@
-"""A window's menu bar and the keys of its entries."""
+"""A window's menu and the keys of its entries. A window without a frame has no bar: there a right click opens it, or F10."""
 
 from gi.repository import Gdk, Gtk, WebKit2
 
@@ -14,20 +14,41 @@ class Menu:
     def __init__(self, window, entries):
         self.window = window
         self.keys = Gtk.AccelGroup()
-        self.bar = Gtk.MenuBar()
-        self._fill(self.bar, entries)
+        self.has_bar = window.get_decorated()
+        self.items = Gtk.MenuBar() if self.has_bar else Gtk.Menu(attach_widget=window)
+        self._fill(self.items, entries)
+        self.items.show_all()
         window.add_accel_group(self.keys)
-        # A window without a frame has only the keys.
-        if entries and window.get_decorated():
-            self.bar.get_style_context().add_class('background')  # its letters belong to the theme, not to the page
-            window.column.pack_start(self.bar, False, False, 0)
-            self.bar.show_all()
-        self.listener = window.connect('key-press-event', callback(_page_first))
+        if entries and self.has_bar:
+            self.items.get_style_context().add_class('background')  # its letters belong to the theme, not to the page
+            window.column.pack_start(self.items, False, False, 0)
+        elif entries:
+            self.keys.connect(Gdk.KEY_F10, 0, Gtk.AccelFlags.VISIBLE, callback(lambda *_: self._open()))
+        self.listeners = {
+            window: window.connect('key-press-event', callback(_page_first)),
+            window.page: window.page.connect('context-menu', callback(self._on_context_menu)),
+        }
 
     def remove(self):
-        self.window.disconnect(self.listener)
+        for widget, listener in self.listeners.items():
+            widget.disconnect(listener)
         self.window.remove_accel_group(self.keys)
-        self.bar.destroy()
+        self.items.destroy()
+
+    def _on_context_menu(self, _page, _menu, event, _place):
+        """WebKit's own is for browsers."""
+        if self.items.get_children() and not self.has_bar:
+            self._open(event if event.type == Gdk.EventType.BUTTON_PRESS else None)
+        return True
+
+    def _open(self, click=None):
+        if click:
+            self.items.popup_at_pointer(click)
+        else:
+            corner = Gdk.Gravity.NORTH_WEST
+            self.items.popup_at_widget(self.window.page, corner, corner, None)
+            self.items.select_first(False)
+        return True
 
     def _fill(self, menu, entries):
         for entry in entries:

@@ -181,6 +181,8 @@ class Window(Gtk.Window):
 
     def appear(self, focus):
         self.set_focus_on_map(focus)
+        if not self.get_visible():
+            self.deiconify()  # it may have been minimised when it was hidden
         self.show()
         self.page.ask_for_life()
         if focus:
@@ -227,10 +229,10 @@ class Window(Gtk.Window):
         self.pointer_is_inside = True  # as far as the page knows: nobody told it what happened while it was hidden
         self.move_pointer(-1, -1)
         self.tell('shown')
+        after(pages.LONGEST_FRAME_MS, self.page.queue_draw)  # the compositor may have missed the first frame
         if self.wants_focus:
             self.take_focus()
 
-        after(pages.LONGEST_FRAME_MS, self.page.queue_draw)  # the compositor may have missed the first frame
     def _on_hide(self, _):
         self.is_on_screen = False
         self.wants_focus = False
@@ -249,6 +251,9 @@ class Window(Gtk.Window):
         state = event.new_window_state
         if self.edge.fit():
             self._on_configure()
+        if state & Gdk.WindowState.ICONIFIED:
+            self.pointer_is_inside = True
+            self.move_pointer(-1, -1)
         self.tell(
             'state',
             minimized=bool(state & Gdk.WindowState.ICONIFIED),
