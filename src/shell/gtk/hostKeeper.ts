@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../../base/debugLogger.ts';
@@ -36,7 +36,7 @@ export class HostKeeper {
     const child = host.start();
     this.#child = child;
     this.#ended = once(child, 'exit').then(
-      () => wakeGroup(child),
+      () => wakeFamily(child),
       () => {},
     );
     const lastWords = logOutput(child);
@@ -59,7 +59,7 @@ export class HostKeeper {
   async stop(): Promise<void> {
     this.#isWanted = false;
     this.#options.host.end();
-    if (this.#child) wakeGroup(this.#child);
+    if (this.#child) wakeFamily(this.#child);
     await Promise.race([this.#ended, pause(STOPS_AT_LATEST_MS)]);
   }
 
@@ -100,13 +100,14 @@ export class HostKeeper {
   }
 }
 
-/** Whatever of it is stopped would never hear that the others have gone. */
-function wakeGroup({ pid }: ChildProcess): void {
-  try {
-    if (pid) process.kill(-pid, 'SIGCONT');
-  } catch {
-    // All have ended.
-  }
+/**
+ * Whatever of it is stopped would never hear that the others have gone. Newer versions of WebKit give each page a
+ * session of its own, whose parent is still in the host's group.
+ */
+function wakeFamily({ pid }: ChildProcess): void {
+  const wake = `pkill --signal CONT --pgroup ${pid}
+    pgrep --pgroup ${pid} --delimiter , | xargs pgrep --delimiter , --parent | xargs pkill --signal CONT --session`;
+  if (pid) spawn('/bin/sh', ['-c', wake], { stdio: 'ignore' });
 }
 
 /** WebKit misses them at every recording, and nothing here needs them. */
