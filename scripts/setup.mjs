@@ -106,6 +106,8 @@ export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
   const systemIsReady = installSystemPackages(packages.filter(Boolean).join(''));
   installPackages();
   await systemIsReady;
+  // The one script that has to run: it gets the project's Node, which doesn't start without one of Debian's packages.
+  if (!existsSync(inProject('node_modules/.bin/node'))) npm('rebuild', 'node');
   process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
   fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
   // Nothing here runs them, but they must stay whole.
@@ -201,13 +203,13 @@ function filesIn(path) {
 
 /** None of it needs a Debian package, so both can be installed side by side. */
 function installPackages() {
-  const npm = (...args) => run('npm', [...args, '--loglevel=error'], machineEnvironment());
-  if (!packagesAreInstalled()) {
-    console.log('Installing packages …');
-    npm('ci', '--ignore-scripts');
-  }
-  // The one script that has to run: it gets the project's Node.
-  if (!existsSync(inProject('node_modules/.bin/node'))) npm('rebuild', 'node');
+  if (packagesAreInstalled()) return;
+  console.log('Installing packages …');
+  npm('ci', '--ignore-scripts');
+}
+
+function npm(...args) {
+  run('npm', [...args, '--loglevel=error'], machineEnvironment());
 }
 
 /**
