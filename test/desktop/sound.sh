@@ -4,12 +4,13 @@ if command -v pulseaudio >/dev/null; then
   exec pulseaudio -n -F sound.pa -L module-native-protocol-unix --daemonize --exit-idle-time=-1
 fi
 pipewire >/dev/null 2>&1 &
-# The machine's sound cards stay with the machine: there is a profile for that, and in older versions settings.
+# It leaves the machine's sound cards alone. Older versions are told so in files, and also to do without a session bus.
 settings=$XDG_CONFIG_HOME/wireplumber
 mkdir -p "$settings/main.lua.d" "$settings/bluetooth.lua.d"
-echo 'alsa_monitor.enabled = false' >"$settings/main.lua.d/60-none.lua"
-echo 'bluez_monitor.enabled = false' >"$settings/bluetooth.lua.d/60-none.lua"
+echo 'alsa_monitor.enabled = false; default_access.enabled = false' >"$settings/main.lua.d/60-virtual.lua"
+echo 'bluez_monitor.enabled = false' >"$settings/bluetooth.lua.d/60-virtual.lua"
 { wireplumber --profile=policy || wireplumber; } >/dev/null 2>&1 &
 pipewire-pulse >/dev/null 2>&1 &
-until pactl info >/dev/null 2>&1; do kill -0 $! && sleep 0.02 || exit; done
-grep '^[a-z]' sound.pa | while read -r line; do pactl $line || exit; done
+grep '^[a-z]' sound.pa | while read -r line; do
+  until pactl $line; do kill -0 $! && sleep 0.02 || exit; done # they take a moment to begin
+done >/dev/null 2>&1
