@@ -132,7 +132,7 @@ class Window(Gtk.Window):
         self._hint_size()
         x, y, *size = lengths.to_screen(bounds['x'], bounds['y'], bounds['width'], bounds['height'])
         (right, down), size = self.edge.corner(), self.edge.around(*size)
-        x, y = x - right, y - down
+        x, y = self.place = x - right, y - down
         self.get_window().move_resize(x, y, *size)  # GTK's own two steps would be seen, and told, one by one
         self.resize(*size)
         self.move(x, y)
@@ -183,6 +183,7 @@ class Window(Gtk.Window):
         self.set_focus_on_map(focus)
         if not self.get_visible():
             self.deiconify()  # it may have been minimised when it was hidden
+            self.get_window().move(*self.place)  # GTK would believe that it is still there
         self.show()
         self.page.ask_for_life()
         if focus:
@@ -244,6 +245,9 @@ class Window(Gtk.Window):
 
     def _on_configure(self, *_):
         self.edge.let_clicks_through()
+        if not self.get_visible():
+            return  # KWin moves a window that it lets go of by the width of its shadow
+        self.place = Gtk.Window.get_position(self)
         x, y, width, height = lengths.to_pages(*self.get_position(), *self.get_size())
         self.tell('bounds', order=self.bounds_order, bounds={'x': x, 'y': y, 'width': width, 'height': height})
 
