@@ -16,43 +16,52 @@ const STOPPED = {
 };
 
 /** A session with these programs, and a service of the daemon. */
-function machine(programs: Record<string, string>, hasUinput: boolean, session = 'wayland') {
+function machine(programs: Record<string, string>, hasUinput: boolean, session: NodeJS.ProcessEnv = {}) {
   const folder = temporaryFolder();
   for (const [name, script] of Object.entries(programs))
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   const services = join(folder, '.config/systemd/user');
   mkdirSync(services, { recursive: true });
   writeFileSync(join(services, 'ydotoold.service'), '');
-  const env = { HOME: folder, PATH: folder, XDG_SESSION_TYPE: session };
+  const env = { HOME: folder, PATH: folder, XDG_SESSION_TYPE: 'wayland', ...session };
   const tools = Object.assign(new PasteTools(env), { canAccessUinput: () => hasUinput });
   return { env, tools, platform: 'linux' as const };
 }
 
-test.each<[string, programs: Record<string, string>, hasUinput: boolean, issues: string[], session?: string]>(
+test.each<
   [
-    ['all is there', WORKING, true, []],
-    ['only the group is missing', { ...WORKING, groups: 'echo users' }, true, []],
-    ['the daemon is only stopped', STOPPED, true, []],
+    string,
+    programs: Record<string, string>,
+    hasUinput: boolean,
+    issues: string[],
+    session?: NodeJS.ProcessEnv,
+  ]
+>([
+  ['all is there', WORKING, true, []],
+  ['only the group is missing', { ...WORKING, groups: 'echo users' }, true, []],
+  ['the daemon is only stopped', STOPPED, false, []],
+  [
+    'nothing is there',
+    {},
+    false,
     [
-      'nothing is there',
-      {},
-      false,
-      [
-        'ydotool is not installed',
-        'ydotoold (daemon) is not installed',
-        '/dev/uinput is not accessible',
-        "Your user is not in the 'input' group",
-      ],
+      'ydotool is not installed',
+      'ydotoold (daemon) is not installed',
+      '/dev/uinput is not accessible',
+      "Your user is not in the 'input' group",
     ],
-    [
-      'the daemon fails',
-      { ...WORKING, systemctl: 'exit 1' },
-      true,
-      ['ydotoold service exists but is not running'],
-    ],
-    ['this is no Wayland session', {}, false, [], 'x11'],
   ],
-)('when %s', async (_, programs, hasUinput, issues, session) => {
+  [
+    'the daemon fails',
+    { ...WORKING, systemctl: 'exit 1' },
+    false,
+    ['/dev/uinput is not accessible', 'ydotoold service exists but is not running'],
+  ],
+  ['our own helper may press keys', {}, true, []],
+  ['GNOME lends a keyboard', {}, false, [], { XDG_CURRENT_DESKTOP: 'GNOME' }],
+  ['wtype presses the key', { wtype: '' }, false, [], { SWAYSOCK: '/run/sway' }],
+  ['this is no Wayland session', {}, false, [], { XDG_SESSION_TYPE: 'x11' }],
+])('when %s', async (_, programs, hasUinput, issues, session) => {
   const shell = createFakeShell();
   await ensureYdotool(shell.dialogs, machine(programs, hasUinput, session));
   const [box] = shell.callsTo('dialogs.showMessage') as [[MessageBox]?];

@@ -7,7 +7,7 @@ import { i18nMain } from '../base/i18nMain.ts';
 import { askTool } from '../base/runTool.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { YdotoolStatus } from './common/outputChannels.ts';
-import { getLinuxSessionInfo } from './linuxSession.ts';
+import { getLinuxSessionInfo, type LinuxSessionInfo } from './linuxSession.ts';
 import { PasteTools } from './pasteTools.ts';
 
 const PROBE_LIMIT_MS = 5000;
@@ -59,14 +59,14 @@ export async function getYdotoolStatus({
   };
 }
 
-/** Starts the daemon under Wayland where it is only stopped, and otherwise says what ydotool lacks. */
+/** Starts the daemon where nothing else can paste and it is only stopped; otherwise says what ydotool lacks. */
 export async function ensureYdotool(dialogs: Shell['dialogs'], world: World = {}): Promise<void> {
-  const { env = process.env } = world;
-  if (!getLinuxSessionInfo(env).isWayland) return;
+  const { env = process.env, tools = new PasteTools(env) } = world;
+  if (!isOnlyWay(getLinuxSessionInfo(env), tools)) return;
   const status = await getYdotoolStatus(world);
   debugLogger.debug('ydotool', status, 'clipboard');
-  const { isLinux, hasYdotool, hasYdotoold, hasService, hasUinput, daemonRunning } = status;
-  if (!isLinux || (hasYdotool && hasYdotoold && hasUinput && daemonRunning)) return;
+  const { isLinux, hasYdotool, hasYdotoold, hasService, daemonRunning } = status;
+  if (!isLinux || (hasYdotool && hasYdotoold && daemonRunning)) return;
   if (hasYdotoold && hasService && !daemonRunning && (await startDaemon(env))) return;
 
   const { title, message, issues, restart, ...texts } = i18nMain.t('paste.setup', { returnObjects: true });
@@ -79,6 +79,13 @@ export async function ensureYdotool(dialogs: Shell['dialogs'], world: World = {}
     detail: [issues, ...steps, restart].join('\n\n'),
     isUnexpected: true,
   });
+}
+
+/** The portal pastes under GNOME and KDE, wtype in many other places, and our own helper wherever it has the right. */
+function isOnlyWay(session: LinuxSessionInfo, tools: PasteTools): boolean {
+  const { isWayland, isGnome, isKde, isWlroots } = session;
+  const hasOther = isGnome || isKde || (isWlroots && tools.commandExists('wtype')) || tools.canAccessUinput();
+  return isWayland && !hasOther;
 }
 
 function missingSteps(status: YdotoolStatus, texts: Record<SetupText, string>): string[] {
