@@ -407,6 +407,8 @@ export interface ShellDialogs {
 export interface NotificationOptions {
   title: string;
   body?: string;
+  /** The next one about the same takes its place. */
+  about?: string;
   onClick?: () => void;
 }
 
@@ -435,10 +437,10 @@ export interface ShellClipboard {
   readAll(): Promise<ClipboardContent | undefined>;
   write(content: ClipboardContent, selection?: Selection): Promise<void>;
   /**
-   * How often the program with this window has read what was written last, to either selection. Undefined when
-   * nobody can tell, as after another program has taken the clipboard.
+   * How often the program with this window, or any other, has read what was written last, to either selection. Undefined
+   * when nobody can tell, as after another program has taken the clipboard.
    */
-  timesRead(windowId: number): Promise<number | undefined>;
+  timesRead(windowId?: number): Promise<number | undefined>;
   /** Leaves what was written to somebody who still offers it when the application has ended. */
   outlive(): Promise<void>;
 }

@@ -382,6 +382,8 @@ dbus.Interface(service, 'org.freedesktop.DBus.Mock').EmitSignal(*json.load(sys.s
     await expect.poll(() => service.asked.join()).toContain('"&lt;b&gt; &amp; co" ["default", ');
     service.emit(name, 'ActionInvoked', 'us', 1, 'default');
     await expectSeen(seen, 'clicked');
+    for (const title of ['Asked', 'Answered']) await notify({ title, about: 'question' });
+    await expect.poll(() => service.asked.join()).toMatch(/ 0 "" "Asked".* 2 "" "Answered"/s);
   });
 
   test.each([

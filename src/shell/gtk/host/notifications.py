@@ -12,7 +12,7 @@ _listens = False
 
 
 @command('notifications.show')
-def show(title, body='', clickable=False):
+def show(title, body='', clickable=False, replaces=0):
     """Answers the notification's number, or nothing when the desktop shows none."""
     answer = Later()
 
@@ -26,7 +26,7 @@ def show(title, body='', clickable=False):
         # Some desktops show the default action as a button, so it needs a label.
         actions = ['default', title] if clickable else []
         sender = GLib.get_application_name()
-        request = GLib.Variant('(susssasa{sv}i)', (sender, 0, '', title, text, actions, {}, -1))
+        request = GLib.Variant('(susssasa{sv}i)', (sender, replaces, '', title, text, actions, {}, -1))
         bus.ask(SERVICE, PATH, SERVICE, 'Notify', request, lambda number: answer.give(*number), refused)
         _listen()
 
