@@ -10,7 +10,10 @@ cat >"$VORLEN_DESKTOP/plasma" <<INSIDE
 dbus-update-activation-environment --all
 $kded >&2 &
 plasmashell >&2 &
-echo "DISPLAY=\$DISPLAY WAYLAND_DISPLAY=\$WAYLAND_DISPLAY XAUTHORITY=\$XAUTHORITY"
+# Its desktop takes the keyboard when it comes.
+until gdbus call --session --dest org.kde.plasmashell --object-path /PlasmaShell \\
+  --method org.kde.PlasmaShell.evaluateScript 'print(panels().length)' 2>&1 | grep -q "'[1-9]"; do sleep 0.1; done
+echo "DISPLAY=\$DISPLAY WAYLAND_DISPLAY=\$WAYLAND_DISPLAY XAUTHORITY=\$XAUTHORITY KDE_SESSION_VERSION=\$KDE_SESSION_VERSION"
 INSIDE
 chmod +x "$VORLEN_DESKTOP/plasma"
 exec "$VORLEN_DESKTOP/kwin_wayland" --xwayland --x11-display "$DISPLAY" --width "${1%x*}" --height "${1#*x}" \
