@@ -4,11 +4,10 @@
 //
 //   linux-fast-paste [--window ID] [KEYS]      through the X server
 //   linux-fast-paste --uinput [KEYS]           through a virtual keyboard of the kernel
-//   linux-fast-paste --portal …                through the desktop's portal, see linux-portal-paste.c
 //   linux-fast-paste --media-play-pause
-//   linux-fast-paste --target                  sends nothing: prints the focused window's id (0: none has the focus),
-//                                              process id, class, and the X server's time of what was last typed or
-//                                              clicked in it (0: unknown)
+//   linux-fast-paste --target                  sends nothing: prints the kernel's code of the key that writes "v", and
+//                                              the focused window's id (0: none has the focus), process id, class, and
+//                                              the X server's time of what was last typed or clicked in it (0: unknown)
 //
 // KEYS: --terminal is Ctrl+Shift+V, --shift-insert is Shift+Insert, nothing is Ctrl+V.
 // Exit code 0: sent. Anything else: standard error says why.
@@ -22,7 +21,6 @@
 #include <X11/keysym.h>
 #include <errno.h>
 #include <fcntl.h>
-#include <limits.h>
 #include <linux/uinput.h>
 #include <stdbool.h>
 #include <stdio.h>
@@ -31,7 +29,7 @@
 #include <time.h>
 #include <unistd.h>
 
-enum { NO_PORTAL = 5, MOST_KEYS = 3 };
+enum { FIRST_KEY_OF_X = 8, MOST_KEYS = 3 };
 
 // One key in both worlds: the kernel's code, and what it writes in the X server's layout.
 typedef struct {
@@ -86,6 +84,12 @@ static KeyCode key_for(Display *display, KeySym symbol) {
   return elsewhere ? elsewhere : lend_key(display, symbol);
 }
 
+// The kernel knows no letters: where the "v" is, Dvorak has a "k".
+static int kernel_code(Display *display, Key key) {
+  KeyCode code = display && key.symbol == XK_v ? XKeysymToKeycode(display, XK_v) : 0;
+  return code ? code - FIRST_KEY_OF_X : key.code;
+}
+
 // One number that a window, or the desktop, tells of itself. Answers whether it does.
 static bool property(Display *display, Window window, const char *name, Atom type, unsigned long *value) {
   Atom real_type;
@@ -103,7 +107,12 @@ static bool property(Display *display, Window window, const char *name, Atom typ
 // None when the keyboard is nobody's.
 static Window active_window(Display *display) {
   Window window = None;
-  if (property(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW, &window)) return window;
+  if (property(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW, &window)) {
+    // GNOME names an empty window of its own while a native one has the keyboard.
+    Atom state = XInternAtom(display, "WM_STATE", False);
+    unsigned long is_managed;
+    return window != None && property(display, window, "WM_STATE", state, &is_managed) ? window : None;
+  }
   // Some window managers don't tell.
   int unused;
   XGetInputFocus(display, &window, &unused);
@@ -113,6 +122,7 @@ static Window active_window(Display *display) {
 static int print_target(void) {
   Display *display = XOpenDisplay(NULL);
   if (!display) return fail("No X server answers");
+  printf("%d\n", kernel_code(display, V));
   Window window = active_window(display);
   if (window == None) return puts("0") < 0;
   XClassHint hint = {0};
@@ -143,7 +153,7 @@ static void activate(Display *display, Window window) {
 
 // Tells our key listener that these keys are no person's: the release of a key that no keyboard has, before and after.
 static void mark(Display *display) {
-  XTestFakeKeyEvent(display, 8, False, CurrentTime);
+  XTestFakeKeyEvent(display, FIRST_KEY_OF_X, False, CurrentTime);
 }
 
 // The dictation key may still be down. A modifier would turn the keystroke into another one, and a key that a program
@@ -154,7 +164,7 @@ static void release_held_keys(Display *display) {
   char down[32];
   XQueryKeymap(display, down); // last: who presses the dictation key after it keeps the keystroke from the window
   mark(display);
-  for (int code = 8; code < 256; code++) {
+  for (int code = FIRST_KEY_OF_X; code < 256; code++) {
     bool is_lock = memchr(modifiers->modifiermap + LockMapIndex * most, code, most);
     bool is_down = down[code / 8] & (1 << code % 8);
     // Somebody who speaks on may press it just now.
@@ -191,6 +201,9 @@ static bool emit(int device, int type, int code, int value) {
 }
 
 static int send_through_kernel(const Key *keys, int count) {
+  Display *display = XOpenDisplay(NULL);
+  int codes[MOST_KEYS];
+  for (int i = 0; i < count; i++) codes[i] = kernel_code(display, keys[i]);
   int device = open("/dev/uinput", O_WRONLY | O_NONBLOCK);
   if (device < 0) {
     fprintf(stderr, "/dev/uinput: %s\n", strerror(errno));
@@ -198,30 +211,21 @@ static int send_through_kernel(const Key *keys, int count) {
   }
   struct uinput_setup setup = {.id = {.bustype = BUS_VIRTUAL}, .name = "Vorlen paste"};
   bool made = ioctl(device, UI_SET_EVBIT, EV_KEY) == 0;
-  for (int i = 0; i < count; i++) made = made && ioctl(device, UI_SET_KEYBIT, keys[i].code) == 0;
+  for (int i = 0; i < count; i++) made = made && ioctl(device, UI_SET_KEYBIT, codes[i]) == 0;
   made = made && ioctl(device, UI_DEV_SETUP, &setup) == 0 && ioctl(device, UI_DEV_CREATE) == 0;
   if (!made) return fail("No virtual keyboard could be made");
 
   // The compositor opens a new keyboard at its own pace; what comes earlier is lost.
   pause_ms(150);
   bool sent = true;
-  for (int i = 0; i < count; i++) sent = sent && emit(device, EV_KEY, keys[i].code, 1) && emit(device, EV_SYN, 0, 0);
+  for (int i = 0; i < count; i++) sent = sent && emit(device, EV_KEY, codes[i], 1) && emit(device, EV_SYN, 0, 0);
   for (int i = count - 1; i >= 0; i--) {
-    sent = sent && emit(device, EV_KEY, keys[i].code, 0) && emit(device, EV_SYN, 0, 0);
+    sent = sent && emit(device, EV_KEY, codes[i], 0) && emit(device, EV_SYN, 0, 0);
   }
   pause_ms(50);
   ioctl(device, UI_DEV_DESTROY);
   close(device);
   return sent ? 0 : fail("The virtual keyboard took no keys");
-}
-
-// A program of its own, beside this one: no other paste shall wait for the libraries that it needs.
-static int become_portal_paste(char **argv) {
-  char path[PATH_MAX] = "";
-  if (readlink("/proc/self/exe", path, sizeof path - 1) < 0) return NO_PORTAL;
-  strcpy(strrchr(path, '/') + 1, "linux-portal-paste");
-  execv(path, argv);
-  return NO_PORTAL;
 }
 
 int main(int argc, char **argv) {
@@ -241,8 +245,6 @@ int main(int argc, char **argv) {
       through_kernel = true;
     } else if (!strcmp(argv[i], "--target")) {
       return print_target();
-    } else if (!strcmp(argv[i], "--portal")) {
-      return become_portal_paste(argv);
     } else if (!strcmp(argv[i], "--window") && i + 1 < argc) {
       window = strtoul(argv[++i], NULL, 10);
     } else {

@@ -40,6 +40,7 @@ const applicationPackages = `
   libc6-dev
   libglib2.0-dev
   libpulse-dev
+  libwayland-dev
   libx11-dev
   libxi-dev
   libxtst-dev
@@ -49,7 +50,6 @@ const applicationPackages = `
   python3-gi
   python3-gi-cairo
   python3-xlib
-  wl-clipboard
   wtype
   xclip
   xdotool

@@ -1,7 +1,7 @@
-import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import type { ClipboardContent } from '../shell/contract.ts';
 import { createFakeShell } from '../shell/fake.ts';
@@ -24,7 +24,8 @@ interface StandIns {
 }
 
 /** The helper knows of the focused window what xdotool would tell. */
-const tellTarget = '[ "$1" = --target ] && { echo "$FOCUS"; echo; xdotool getwindowclassname; exit 0; }';
+const tellTarget =
+  '[ "$1" = --target ] && { echo 47; echo "$FOCUS"; echo; xdotool getwindowclassname; exit 0; }';
 
 function machine({ programs, env = {} }: StandIns) {
   for (const [name, script] of Object.entries(programs)) {
@@ -32,11 +33,12 @@ function machine({ programs, env = {} }: StandIns) {
     writeFileSync(join(folder, name), lines.join('\n'));
     chmodSync(join(folder, name), 0o755);
   }
-  const fullEnv = { FOCUS: '42', HOME: folder, ...env, PATH: folder };
-  const helper = 'linux-fast-paste';
-  const tools = new PasteTools(fullEnv, () => (helper in programs ? join(folder, helper) : undefined));
+  const noBus = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${folder}/none` };
+  const fullEnv = { FOCUS: '42', HOME: folder, ...noBus, ...env, PATH: folder };
+  const findHelper = (name: string) => (name in programs ? join(folder, name) : undefined);
+  const tools = new PasteTools(fullEnv, findHelper);
   const shell = createFakeShell();
-  return { ...shell, manager: new ClipboardManager(shell, { env: fullEnv, tools }) };
+  return { ...shell, manager: new ClipboardManager(shell, { env: fullEnv, tools, findHelper }) };
 }
 
 /** The calls that send something, without the questions asked before. */
@@ -53,7 +55,7 @@ const emacs = xterm.replace('XTerm', 'Emacs');
 const wayland = { XDG_SESSION_TYPE: 'wayland' };
 const sway = { ...wayland, SWAYSOCK: '/run/sway', DISPLAY: ':0' };
 const gnome = { ...wayland, XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', DISPLAY: ':0' };
-const kde = { ...wayland, XDG_CURRENT_DESKTOP: 'KDE' };
+const kde = { ...wayland, XDG_CURRENT_DESKTOP: 'KDE', DISPLAY: ':0' };
 
 test('behind a locked screen the text stays on the clipboard, and no key is pressed', async () => {
   const { manager, power, clipboard } = machine({ programs: { xdotool: editor, 'linux-fast-paste': '' } });
@@ -101,7 +103,7 @@ describe('the way a paste takes', () => {
       'wtype',
     ],
     [
-      'a virtual keyboard that fails leads to the portal, to the X side, then to the tools',
+      'what fails leads to the next way, and at last to the tools',
       {
         programs: {
           xdotool: editor,
@@ -111,19 +113,14 @@ describe('the way a paste takes', () => {
         },
         env: gnome,
       },
-      [
-        'linux-fast-paste --uinput',
-        'linux-fast-paste --portal',
-        'linux-fast-paste --window 42',
-        'ydotool key 29:1 47:1 47:0 29:0',
-      ],
+      ['linux-fast-paste --window 42', 'linux-fast-paste --uinput', 'ydotool key 29:1 47:1 47:0 29:0'],
       'ydotool',
     ],
     [
-      'KDE is asked first',
-      { programs: { xdotool: kitty, 'linux-fast-paste': 'echo none' }, env: { ...kde, DISPLAY: ':0' } },
-      ['linux-fast-paste --portal --terminal'],
-      'portal',
+      'an X11 window gets its key without a question to anybody',
+      { programs: { xdotool: kitty, 'linux-fast-paste': '' }, env: kde },
+      ['linux-fast-paste --window 42 --terminal'],
+      'xtest-xwayland',
     ],
   ])('%s', async (_, standIns, calls, method) => {
     const { manager } = machine(standIns);
@@ -170,7 +167,7 @@ test('of two quick pastes the second waits until the clipboard holds again what 
   await Promise.all([manager.pasteText('one'), manager.pasteText('two')]);
   await pause(300);
   const written = calls.filter(({ name }) => name === 'clipboard.write').map(({ args }) => args[0]);
-  expect(written).toEqual(['mine', 'one', 'mine', 'two', 'mine'].map((text) => ({ text })));
+  expect(written).toMatchObject(['mine', 'one', 'mine', 'two', 'mine'].map((text) => ({ text })));
 });
 
 test('a failed paste lets the next one go on at once', async () => {
@@ -230,7 +227,7 @@ test('a text that nobody reads waits on the clipboard, and a notice says so', as
   await manager.pasteText('the text');
   await expect.poll(() => notifications, { timeout: 4000 }).toHaveLength(1);
   await pause(300);
-  expect(await clipboard.readText()).toBe('the text');
+  expect(await clipboard.readAll()).toEqual({ text: 'the text' }); // to be remembered, other than in passing
 });
 
 test('asked to keep the text, it stays', async () => {
@@ -243,34 +240,14 @@ test('asked to keep the text, it stays', async () => {
 
 test('under Wayland a native window gets the text in a way that shows it to nobody else', async () => {
   const { manager } = machine({
-    programs: { 'wl-copy': `/bin/cat > ${folder}/text`, 'linux-fast-paste': 'exit 1', wtype: '' },
+    programs: {
+      'linux-wayland-clipboard': `[ $1 = offer ] && /bin/cat > ${folder}/text; echo`,
+      'linux-fast-paste': 'exit 1',
+      wtype: '',
+    },
     env: { ...sway, FOCUS: '0' },
   });
-  expect((await manager.pasteText('secret')).method).toBe('wtype');
-  expect(readFileSync(log, 'utf8')).not.toContain('secret');
-  expect(readFileSync(`${folder}/text`, 'utf8')).toBe('secret');
-});
-
-test('KWin gets a script that only we can have written', async () => {
-  vi.stubEnv('TMPDIR', folder);
-  const script = join(folder, `kwin-active-class-${process.pid}.js`);
-  const { manager } = machine({
-    programs: {
-      qdbus6: 'echo 3',
-      journalctl: `echo "HV_CLASS_${process.pid}:org.kde.kate"`,
-      'linux-fast-paste': 'echo none',
-    },
-    env: kde,
-  });
-
-  writeFileSync(script, 'planted');
-  await manager.pasteText('x');
-  expect(sent()).toEqual(['linux-fast-paste --portal --shift-insert']);
-
-  rmSync(script);
-  await manager.pasteText('x');
-  expect(sent()).toContain(`qdbus6 org.kde.KWin /Scripting loadScript ${script}`);
-  expect(sent().at(-1)).toBe('linux-fast-paste --portal --restore-token none');
-  expect(statSync(script).mode & 0o777).toBe(0o600);
-  vi.unstubAllEnvs();
+  expect((await manager.pasteText('private')).method).toBe('wtype');
+  expect(readFileSync(log, 'utf8')).not.toContain('private');
+  expect(readFileSync(`${folder}/text`, 'utf8')).toContain('private');
 });

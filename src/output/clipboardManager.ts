@@ -1,4 +1,4 @@
-import type { resolveBinaryPath } from '../base/processUtils.ts';
+import { resolveBinaryPath } from '../base/processUtils.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { PasteOutcome } from './common/outputChannels.ts';
 import { LinuxClipboard } from './linuxClipboard.ts';
@@ -8,6 +8,7 @@ import { AccessibilityPermission } from './mac/accessibilityPermission.ts';
 import { MacPaster } from './mac/macPaster.ts';
 import type { PasteCall, Paster } from './paster.ts';
 import { PasteTools } from './pasteTools.ts';
+import { NativeClipboard } from './wayland/nativeClipboard.ts';
 import { WindowsPaster } from './windows/windowsPaster.ts';
 
 interface World {
@@ -30,11 +31,17 @@ export class ClipboardManager {
 
   constructor(
     shell: Pick<Shell, 'clipboard' | 'notify' | 'power' | 'mac' | 'win32'>,
-    { env = process.env, tools = new PasteTools(env), isHotkeySeen = () => false, findHelper }: World = {},
+    {
+      env = process.env,
+      tools = new PasteTools(env),
+      isHotkeySeen = () => false,
+      findHelper = resolveBinaryPath,
+    }: World = {},
   ) {
     this.#env = env;
     this.#shell = shell;
-    this.#clipboard = new LinuxClipboard(shell.clipboard, tools, env);
+    const native = new NativeClipboard(findHelper('linux-wayland-clipboard'), env);
+    this.#clipboard = new LinuxClipboard(shell.clipboard, native);
     this.permission = new AccessibilityPermission(shell.mac, env);
     if (shell.mac) this.#paster = new MacPaster(shell, this.permission, { env, findHelper });
     else if (shell.win32) this.#paster = new WindowsPaster(shell.clipboard, { env, findHelper });
@@ -44,6 +51,11 @@ export class ClipboardManager {
   /** So that the first paste needn't wait for it. */
   preWarm(): void {
     this.#paster.preWarm?.();
+  }
+
+  /** Where somebody has to allow it, asks them, and answers whether they do. */
+  async askPermission(): Promise<boolean> {
+    return this.#paster.askPermission?.() ?? this.permission.prompt();
   }
 
   /** To be called when somebody begins to speak: there is time to read all that the clipboard holds. */
@@ -62,6 +74,7 @@ export class ClipboardManager {
 
   /** Before the application ends: its user's clipboard stays as it was. */
   async leave(): Promise<void> {
+    this.#paster.stopAsking?.();
     await this.#pasteQueue;
     await this.#shell.clipboard.outlive();
   }

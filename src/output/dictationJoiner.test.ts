@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { DictationJoiner, partFrom } from './dictationJoiner.ts';
-import { classifyTarget, type XWindow } from './pasteTarget.ts';
+import { classifyTarget, type FocusedWindow } from './pasteTarget.ts';
 
 test.each([
   ['Да.', 'Нет.', 'Да. Нет.'],
@@ -16,10 +16,13 @@ test.each([
   ['今日は。', '晴れです。', '今日は。晴れです。'],
 ])('%j and %j make %j', (before, text, both) => expect(before + partFrom(before, text)).toBe(both));
 
-test.each<[string, boolean, { pasted: XWindow; next: XWindow; seconds?: number; isHotkeySeen?: boolean }]>([
+test.each<
+  [string, boolean, { pasted: FocusedWindow; next: FocusedWindow; seconds?: number; isHotkeySeen?: boolean }]
+>([
   ['nothing was typed', true, { pasted: { lastInput: '20' }, next: { lastInput: '20' }, seconds: 3600 }],
   ['something was typed', false, { pasted: { lastInput: '20' }, next: { lastInput: '30' } }],
   ['another window has the focus', false, { pasted: { lastInput: '20' }, next: { windowId: '2' } }],
+  ['another native window has the focus', false, { pasted: { nativeId: 'a' }, next: { nativeId: 'b' } }],
   ['a window that notices no keys', true, { pasted: { lastInput: '10' }, next: { lastInput: '10' } }],
   ['the same, much later', false, { pasted: { lastInput: '10' }, next: { lastInput: '10' }, seconds: 61 }],
   [

@@ -1,8 +1,8 @@
-import type { PasteTarget, XWindow } from './pasteTarget.ts';
+import type { FocusedWindow, PasteTarget } from './pasteTarget.ts';
 
 interface LastText {
   text: string;
-  windowId?: string;
+  target: PasteTarget;
   /** When something was last typed or clicked there: our own paste key. Undefined where the window doesn't tell. */
   lastInput?: string;
   at: number;
@@ -13,12 +13,12 @@ const LONGEST_PAUSE_MS = 60_000;
 
 /** Keeps two dictations in a row from standing together like one word. */
 export class DictationJoiner {
-  readonly #focusedWindow: () => Promise<XWindow>;
+  readonly #focusedWindow: () => Promise<FocusedWindow>;
   /** Whether the focused window sees the dictation key being pressed, and then can't tell what was typed before. */
   readonly #isHotkeySeen: () => boolean;
   #last: LastText | undefined;
 
-  constructor(focusedWindow: () => Promise<XWindow>, isHotkeySeen: () => boolean) {
+  constructor(focusedWindow: () => Promise<FocusedWindow>, isHotkeySeen: () => boolean) {
     this.#focusedWindow = focusedWindow;
     this.#isHotkeySeen = isHotkeySeen;
   }
@@ -35,16 +35,19 @@ export class DictationJoiner {
     const { windowId, lastInput } = await this.#focusedWindow();
     // A window that didn't notice the paste key won't notice other keys.
     const canTell = windowId === target.windowId && lastInput !== target.lastInput;
-    const { windowId: id } = target;
-    this.#last = { text, windowId: id, lastInput: canTell ? lastInput : undefined, at: performance.now() };
+    this.#last = { text, target, lastInput: canTell ? lastInput : undefined, at: performance.now() };
   }
 
-  #isUntouched(last: LastText, { windowId, lastInput }: PasteTarget): boolean {
-    if (windowId !== last.windowId) return false;
+  #isUntouched(last: LastText, target: PasteTarget): boolean {
+    if (!isSameWindow(last.target, target)) return false;
     const canTell = last.lastInput !== undefined && !this.#isHotkeySeen();
-    return canTell ? lastInput === last.lastInput : performance.now() - last.at < LONGEST_PAUSE_MS;
+    return canTell ? target.lastInput === last.lastInput : performance.now() - last.at < LONGEST_PAUSE_MS;
   }
 }
+
+/** Two of which nobody tells anything may be one. */
+export const isSameWindow = (one: FocusedWindow, other: FocusedWindow): boolean =>
+  one.windowId === other.windowId && one.nativeId === other.nativeId;
 
 const NEEDS_NO_BLANK_BEHIND = /(^|[\s([{«„])$/;
 const NEEDS_NO_BLANK_BEFORE = /^($|[\s,.;:!?…)\]}»])/;

@@ -1,81 +1,54 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
-import { debugLogger } from '../base/debugLogger.ts';
-import { runTool } from '../base/runTool.ts';
 import type { ClipboardContent, Selection, ShellClipboard } from '../shell/contract.ts';
-import type { PasteTools } from './pasteTools.ts';
+import type { NativeClipboard } from './wayland/nativeClipboard.ts';
 
-const LIMIT_MS = 1000;
-const TEXT = 'text/plain;charset=utf-8';
-/** Files have a text, too, but it can't be pasted into a folder. */
-const BEST_TYPES = ['x-special/gnome-copied-files', 'text/uri-list', TEXT, 'text/plain', 'image/png'];
+/** Programs that keep a history of the clipboard leave out what has this format. Password managers set it, too. */
+const NOT_TO_BE_REMEMBERED = { 'x-kde-passwordManagerHint': Buffer.from('secret') };
+/** KDE marks so what it offers in place of a program that has ended, and lets nobody put it back over another content. */
+const ONLY_WHERE_NOTHING_IS = 'application/x-kde-onlyReplaceEmpty';
 
 /**
- * The clipboard, and what is marked. Under Wayland the shell is an X11 program: while a native window has the focus,
- * most desktops let it neither read nor write what that window pastes. Then the desktop's own tools do, one format at
- * a time.
+ * The clipboard, and what is marked. Under Wayland the shell is an X11 program. GNOME shares both with it at any time;
+ * other desktops do so only while an X11 window has the focus, and have others of their own for native windows.
  */
 export class LinuxClipboard {
   readonly #shell: ShellClipboard;
-  readonly #tools: PasteTools;
-  readonly #env: NodeJS.ProcessEnv;
+  readonly #native: NativeClipboard;
 
-  constructor(shell: ShellClipboard, tools: PasteTools, env: NodeJS.ProcessEnv) {
+  constructor(shell: ShellClipboard, native: NativeClipboard) {
     this.#shell = shell;
-    this.#tools = tools;
-    this.#env = env;
+    this.#native = native;
   }
 
   async readAll(isNative: boolean): Promise<ClipboardContent | undefined> {
-    const content = await this.#shell.readAll();
-    return isNative && !bestOf(content) ? this.#readByTool() : content;
+    const content = (isNative && (await this.#native.readAll())) || (await this.#shell.readAll());
+    if (!content?.formats) return content;
+    const { [ONLY_WHERE_NOTHING_IS]: _, ...formats } = content.formats;
+    return { ...content, formats };
   }
 
   async readPrimary(isNative: boolean): Promise<string> {
-    if (!isNative) return this.#shell.readText('primary');
-    return (await this.#readByTool('--primary'))?.text ?? '';
+    const native = isNative ? await this.#native.readAll('primary') : undefined;
+    return native ? (native.text ?? '') : this.#shell.readText('primary');
   }
 
   async write(content: ClipboardContent, isNative: boolean, selection?: Selection): Promise<void> {
-    if (isNative) await this.#writeByTool(content, selection === 'primary' ? ['--primary'] : []);
+    if (isNative && (await this.#native.write(content, selection))) return;
     await this.#shell.write(content, selection);
   }
 
-  async #readByTool(...args: string[]): Promise<ClipboardContent | undefined> {
-    if (!this.#tools.commandExists('wl-paste')) return undefined;
-    const options = { encoding: 'buffer', env: this.#env, timeout: LIMIT_MS, maxBuffer: 1e9 } as const;
-    const paste = async (...more: string[]) =>
-      (await promisify(execFile)('wl-paste', [...args, ...more], options)).stdout;
-    try {
-      const types = `${await paste('--list-types')}`.trim().split('\n');
-      const type = BEST_TYPES.find((name) => types.includes(name)) ?? (types[0] as string);
-      const bytes = await paste('--no-newline', '--type', type);
-      return type.startsWith('text/plain') ? { text: `${bytes}` } : { formats: { [type]: bytes } };
-    } catch {
-      return {}; // it fails when there is nothing
-    }
+  /**
+   * How often a window's program has read what was written last. Undefined when nobody can tell. Among native windows
+   * it may have been any other, too.
+   */
+  async timesRead(windowId: string | undefined, isNative: boolean): Promise<number | undefined> {
+    if (!isNative) return windowId ? this.#shell.timesRead(Number(windowId)) : undefined;
+    if (!this.#native.isHidden) return this.#native.timesRead;
+    const read = await this.#shell.timesRead();
+    return read && read - 1; // GNOME itself reads each text once, to keep it when its program ends
   }
 
-  /** The content goes by standard input: other users of the machine can read what stands on a command line. */
-  async #writeByTool(content: ClipboardContent, args: string[]): Promise<void> {
-    if (!this.#tools.commandExists('wl-copy')) return;
-    const [type, input] = bestOf(content) ?? [];
-    const what = type ? ['--type', type] : ['--clear'];
-    await runTool('wl-copy', [...args, ...what], {
-      limitMs: LIMIT_MS,
-      input: input ?? '',
-      env: this.#env,
-    }).catch((error) => debugLogger.warn('wl-copy failed', { error: error.message }, 'clipboard'));
+  /** For a text that is taken back as soon as it is pasted. */
+  writeInPassing(text: string, isNative: boolean): Promise<void> {
+    return this.write({ text, formats: NOT_TO_BE_REMEMBERED }, isNative);
   }
-}
-
-/** What the tools can offer of a content, which is one of its formats. */
-function bestOf({
-  text,
-  formats = {},
-}: ClipboardContent = {}): [type: string, string | Uint8Array] | undefined {
-  const all: Record<string, string | Uint8Array> =
-    text === undefined ? formats : { ...formats, [TEXT]: text };
-  const type = BEST_TYPES.find((name) => name in all) ?? Object.keys(all)[0];
-  return type === undefined ? undefined : [type, all[type] as string | Uint8Array];
 }

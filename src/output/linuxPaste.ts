@@ -5,7 +5,7 @@ import { runTool } from '../base/runTool.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
-import type { PortalPaste } from './portalPaste.ts';
+import type { PortalKeyboard } from './wayland/portalKeyboard.ts';
 
 const TOOL_LIMIT_MS = 2000;
 /** An X11 application needs a moment to see the new clipboard owner. */
@@ -19,33 +19,32 @@ type Tool = 'wtype' | 'xdotool' | 'ydotool';
 export interface Keystroke {
   /** How our own helper is told. */
   flag: string[];
-  xdotool: string;
-  ydotool: string[];
-  ydotoolLegacy: string;
+  /** The kernel's codes of its keys, in the order in which they go down. */
+  codes: number[];
+  /** To xdotool, and to ydotool's old series. */
+  name: string;
   wtype: string[];
 }
 
-// ydotool takes Linux key codes with 1 for pressed and 0 for released.
+const [CTRL, SHIFT, V, INSERT] = [29, 42, 47, 110];
+
 // To wtype the last argument is the release of a key that isn't down: GTK 3 overlooks the last key of a keyboard.
 const CTRL_V: Keystroke = {
   flag: [],
-  xdotool: 'ctrl+v',
-  ydotool: ['29:1', '47:1', '47:0', '29:0'],
-  ydotoolLegacy: 'ctrl+v',
+  codes: [CTRL, V],
+  name: 'ctrl+v',
   wtype: ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl', '-p', 'Shift_L'],
 };
 const CTRL_SHIFT_V: Keystroke = {
   flag: ['--terminal'],
-  xdotool: 'ctrl+shift+v',
-  ydotool: ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0'],
-  ydotoolLegacy: 'ctrl+shift+v',
+  codes: [CTRL, SHIFT, V],
+  name: 'ctrl+shift+v',
   wtype: ['-M', 'ctrl', '-M', 'shift', '-k', 'v', '-m', 'shift', '-m', 'ctrl', '-p', 'Shift_L'],
 };
 export const SHIFT_INSERT: Keystroke = {
   flag: ['--shift-insert'],
-  xdotool: 'shift+Insert',
-  ydotool: ['42:1', '110:1', '110:0', '42:0'],
-  ydotoolLegacy: 'shift+Insert',
+  codes: [SHIFT, INSERT],
+  name: 'shift+Insert',
   wtype: ['-M', 'shift', '-k', 'Insert', '-m', 'shift', '-p', 'Shift_L'],
 };
 
@@ -76,16 +75,19 @@ interface LinuxPaste {
   session: LinuxSessionInfo;
   target: PasteTarget;
   tools: PasteTools;
-  portal: PortalPaste;
+  portal: PortalKeyboard;
   env: NodeJS.ProcessEnv;
 }
 
-/** Makes the focused application paste: by our own helper, else by the first tool of the desktop that works. */
-export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
+/**
+ * Makes the focused application paste: by what we have ourselves, else by the first tool of the desktop that works.
+ * `allowed` means that nothing was pressed, since a person had to be asked first.
+ */
+export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod | 'allowed'> {
   const { keystroke, session, target, tools, env } = paste;
 
-  const byHelper = await pasteByHelper(paste);
-  if (byHelper) return byHelper;
+  const byOurselves = await pasteByOurselves(paste);
+  if (byOurselves) return byOurselves;
 
   const failedAttempts: FailedAttempt[] = [];
   const attempt = async (tool: string, command: string, args: string[]): Promise<boolean> => {
@@ -108,10 +110,10 @@ export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
   const activate = target.windowId ? ['windowactivate', '--sync', target.windowId] : [];
   const toolArgs: Record<Tool, () => string[] | Promise<string[]>> = {
     wtype: () => keystroke.wtype,
-    xdotool: () => [...activate, 'key', keystroke.xdotool],
+    xdotool: () => [...activate, 'key', keystroke.name],
     ydotool: async () => [
       'key',
-      ...((await tools.isYdotoolLegacy()) ? [keystroke.ydotoolLegacy] : keystroke.ydotool),
+      ...((await tools.isYdotoolLegacy()) ? [keystroke.name] : moves(codesOf(paste))),
     ],
   };
   for (const tool of toolOrder(session).filter((name) => usable[name])) {
@@ -131,35 +133,53 @@ export async function pasteLinux(paste: LinuxPaste): Promise<LinuxPasteMethod> {
   throw error;
 }
 
+/** The keys of the person's own layout: where most have the "v", Dvorak has a "k". */
+const codesOf = ({ keystroke, target }: LinuxPaste): number[] =>
+  keystroke.codes.map((code) => (code === V ? (target.vKey ?? V) : code));
+
+/** ydotool is told of each key twice: 1 presses it, 0 lets go. */
+const moves = (codes: number[]): string[] => [
+  ...codes.map((code) => `${code}:1`),
+  ...codes.toReversed().map((code) => `${code}:0`),
+];
+
 /** Keys that go through the X server reach only its own windows. */
 const canReachByX = ({ session, target }: LinuxPaste) =>
   !session.isWayland || (session.xwaylandAvailable && !target.isElsewhere);
 
-async function pasteByHelper(paste: LinuxPaste): Promise<LinuxPasteMethod | undefined> {
+async function pasteByOurselves(paste: LinuxPaste): Promise<LinuxPasteMethod | 'allowed' | undefined> {
   const { keystroke, session, target, tools, portal, env } = paste;
+  const { isWayland, isKde, isGnome } = session;
   const helper = tools.resolveLinuxFastPasteBinary();
-  if (!helper) return undefined;
 
-  const works = (...args: string[]) =>
-    runTool(helper, [...args, ...keystroke.flag], {
-      limitMs: TOOL_LIMIT_MS,
-      what: 'linux-fast-paste',
-      env,
-    }).then(
-      () => true,
-      (error: Error) => {
-        debugLogger.debug('Paste helper failed', { args, error: error.message }, 'clipboard');
-        return false;
-      },
-    );
-  const window = target.windowId ? ['--window', target.windowId] : [];
+  async function works(...args: string[]): Promise<boolean> {
+    if (!helper) return false;
+    try {
+      await runTool(helper, [...args, ...keystroke.flag], {
+        limitMs: TOOL_LIMIT_MS,
+        what: 'linux-fast-paste',
+        env,
+      });
+      return true;
+    } catch (error) {
+      debugLogger.debug('Paste helper failed', { args, error }, 'clipboard');
+      return false;
+    }
+  }
+  const throughX = () => works(...(target.windowId ? ['--window', target.windowId] : []));
+  const throughPortal = () => portal.press(codesOf(paste));
 
-  if (!session.isWayland) return (await works(...window)) ? 'xtest' : undefined;
-  if (session.isKde && (await portal.paste(helper, keystroke.flag))) return 'portal';
-  if (await works('--uinput')) return 'uinput';
-  if (session.isGnome && (await portal.paste(helper, keystroke.flag))) return 'portal';
-  if (canReachByX(paste) && (await works(...window))) return 'xtest-xwayland';
-  return undefined;
+  if (!isWayland) return (await throughX()) ? 'xtest' : undefined;
+  const hasPortal = isKde || isGnome;
+  // Nobody is asked for it, or sees a sign of it.
+  if (hasPortal && target.windowId && (await throughX())) return 'xtest-xwayland';
+  return (
+    (isKde && (await throughPortal())) ||
+    ((await works('--uinput')) && 'uinput') ||
+    (isGnome && (await throughPortal())) ||
+    (!hasPortal && canReachByX(paste) && (await throughX()) && 'xtest-xwayland') ||
+    undefined
+  );
 }
 
 function toolOrder(session: LinuxSessionInfo): Tool[] {

@@ -2,22 +2,23 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
-import { DictationJoiner } from './dictationJoiner.ts';
+import { DictationJoiner, isSameWindow, partFrom } from './dictationJoiner.ts';
 import type { LinuxClipboard } from './linuxClipboard.ts';
 import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
-import { type Pasted, type Paster, sayWhereTheTextIs } from './paster.ts';
+import { PassingText } from './passingText.ts';
+import { type Pasted, type Paster, say } from './paster.ts';
 import { detectPasteTarget, focusedXWindow, type PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
-import { PortalPaste } from './portalPaste.ts';
-import { untilRead } from './untilRead.ts';
+import { NativeWindows } from './wayland/nativeWindows.ts';
+import { PortalKeyboard } from './wayland/portalKeyboard.ts';
 
 /** How long the text stays on the clipboard; where the desktop tells who reads it, from then on. */
 const RESTORE_DELAYS = { linux: 200, linux_kde_wayland: 600 };
-/** A page or an application can be busy for as long before it pastes. */
-const LONGEST_WAIT_MS = 3000;
-/** With the delay above it makes a second. */
-const LONGEST_BETWEEN_READINGS_MS = 800;
+/** The desktop's question closes, and the keyboard returns to the window from before. */
+const FOCUS_MS = 200;
+/** Nobody pastes by hand sooner. */
+const SOON_MS = 1000;
 
 interface World {
   env: NodeJS.ProcessEnv;
@@ -25,12 +26,6 @@ interface World {
   clipboard: LinuxClipboard;
   /** Whether the focused window, too, sees the dictation key being pressed. */
   isHotkeySeen: () => boolean;
-}
-
-interface SentText {
-  text: string;
-  target: PasteTarget;
-  followsDictation: boolean;
 }
 
 const describe = (result: Partial<PasteOutcome>): PasteOutcome => ({
@@ -48,10 +43,13 @@ const describe = (result: Partial<PasteOutcome>): PasteOutcome => ({
 export class LinuxPaster implements Paster {
   readonly #env: NodeJS.ProcessEnv;
   readonly #tools: PasteTools;
-  readonly #portal: PortalPaste;
+  readonly #portal: PortalKeyboard;
+  readonly #nativeWindows: NativeWindows;
   readonly #clipboard: LinuxClipboard;
   readonly #shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>;
   readonly #joiner: DictationJoiner;
+  /** The text that waits for its person on the clipboard. */
+  #left = { text: '', at: Number.NEGATIVE_INFINITY };
 
   constructor(
     shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>,
@@ -59,7 +57,8 @@ export class LinuxPaster implements Paster {
   ) {
     this.#env = env;
     this.#tools = tools;
-    this.#portal = new PortalPaste(env);
+    this.#portal = new PortalKeyboard(env, () => say(shell, 'question'));
+    this.#nativeWindows = new NativeWindows(env);
     this.#clipboard = clipboard;
     this.#shell = shell;
     const focusedWindow = () => focusedXWindow(getLinuxSessionInfo(env), tools, env);
@@ -68,41 +67,49 @@ export class LinuxPaster implements Paster {
 
   preWarm(): void {
     this.#tools.resolveLinuxFastPasteBinary();
+    void this.#nativeWindows.focused(getLinuxSessionInfo(this.#env));
   }
 
-  async paste(given: string, options: PasteOptions): Promise<Pasted> {
-    const { restoreClipboard = true, followsDictation = false } = options;
+  /** A text for which somebody had to give permission first was meant for the window that had the focus then. */
+  async paste(given: string, options: PasteOptions, meantFor?: PasteTarget): Promise<Pasted> {
+    const { restoreClipboard: isTakenBack = true, followsDictation = false } = options;
     const startedAt = performance.now();
     const session = getLinuxSessionInfo(this.#env);
     const [target, isLocked] = await Promise.all([
-      detectPasteTarget(session, this.#tools, this.#env),
+      detectPasteTarget(session, this.#tools, this.#nativeWindows, this.#env),
       this.#shell.power.isLocked(),
     ]);
-    const isNative = session.isWayland && Boolean(target.isElsewhere);
-    const old = restoreClipboard ? await this.#clipboard.readAll(isNative) : undefined;
+    // On its way from X11 to KWin 6 a text would forget that it isn't to be remembered.
+    const isNative = session.isPlasma6 || (session.isWayland && Boolean(target.isElsewhere));
     const text = followsDictation ? this.#joiner.join(given, target) : given;
-    await this.#clipboard.write({ text }, isNative);
+    const isTooLate = meantFor && !isSameWindow(meantFor, target);
     // A locked screen would take it for a password.
-    if (isLocked || (target.isElsewhere && !isNative)) {
-      sayWhereTheTextIs(this.#shell);
-      return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
+    if (isLocked || (target.isElsewhere && !isNative) || isTooLate) {
+      return this.#leave(text, isNative, 'notTaken');
     }
 
     const keystroke = chooseKeystroke(target, session);
     // A program that loses the primary selection also forgets what is marked in it, and the text would land beside
     // the marked words instead of in their place. So it is taken only where the key pastes from it.
     const usesPrimary = keystroke === SHIFT_INSERT;
-    const oldPrimary =
-      usesPrimary && restoreClipboard ? await this.#clipboard.readPrimary(isNative) : undefined;
-    const writePrimary = (text: string) => this.#clipboard.write({ text }, isNative, 'primary');
-    if (usesPrimary) await writePrimary(text);
+    const passage = { text, isNative, windowId: target.windowId, usesPrimary, isTakenBack };
+    const passingText = new PassingText(this.#clipboard, passage);
+    await passingText.put();
     const readyAt = performance.now();
     const [tools, portal, env] = [this.#tools, this.#portal, this.#env];
     const paste = { text, keystroke, session, target, tools, portal, env };
     const method = await pasteLinux(paste).catch(async (error) => {
-      await writePrimary(text); // for whoever pastes by hand with the middle button
+      if (portal.isRefused) return 'refused';
+      await this.#clipboard.write({ text }, isNative);
+      await this.#clipboard.write({ text }, isNative, 'primary'); // for whoever pastes by hand with the middle button
       throw error;
     });
+    if (method === 'refused') return this.#leave(text, isNative, method);
+    if (method === 'allowed') {
+      await pause(FOCUS_MS);
+      await passingText.takeBack();
+      return this.paste(text, options, target);
+    }
 
     const outcome = describe({ method, inserted: true, reason: 'sent-unverified' });
     const finishedAt = performance.now();
@@ -113,35 +120,35 @@ export class LinuxPaster implements Paster {
     };
     debugLogger.info('Text pasted', { ...outcome, textLength: text.length, elapsedMs, timings }, 'clipboard');
 
-    const putBack = async () => {
-      const isTyped = method === 'xdotool-type';
-      if (!isTyped && !(await this.#isTaken({ text, target, followsDictation }))) return;
+    const finish = async () => {
+      if (method !== 'xdotool-type') {
+        if (!(await passingText.isTaken())) return this.#leave(text, isNative, 'notTaken');
+        if (followsDictation) await this.#joiner.remember(text, target);
+        await passingText.untilDone();
+      }
       await pause(session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux);
-      // The user may have copied something else meanwhile.
-      if ((await this.#clipboard.readAll(isNative))?.text !== text) return;
-      if (old) await this.#clipboard.write(old, isNative);
-      const marked = restoreClipboard ? oldPrimary : text;
-      if (marked !== undefined) await writePrimary(marked);
+      await passingText.takeBack();
     };
     const failed = (error: Error) =>
       debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
-    return { outcome, isOver: putBack().catch(failed) };
+    return { outcome, isOver: finish().catch(failed) };
   }
 
-  /** Fulfilled when the target needs the clipboard no longer, as far as anybody can tell. False if it never did. */
-  async #isTaken({ text, target, followsDictation }: SentText): Promise<boolean> {
-    const { windowId } = target;
-    const untilTargetRead = (times: number, limitMs: number) =>
-      windowId ? untilRead(this.#shell.clipboard, windowId, times, limitMs) : undefined;
-    const read = await untilTargetRead(1, LONGEST_WAIT_MS);
-    if (read === 0) {
-      sayWhereTheTextIs(this.#shell);
-      return false;
-    }
-    if (followsDictation) await this.#joiner.remember(text, target);
-    // Some programs look at the text themselves before the field that gets it does.
-    if (read) await untilTargetRead(2, LONGEST_BETWEEN_READINGS_MS);
-    else await pause(LONGEST_BETWEEN_READINGS_MS);
-    return true;
+  async askPermission(): Promise<boolean> {
+    return this.#portal.ask();
+  }
+
+  stopAsking(): void {
+    this.#portal.stopAsking();
+  }
+
+  /** For its person to paste. What was left just before can't have been pasted yet, and stays before it. */
+  async #leave(given: string, isNative: boolean, why: 'notTaken' | 'refused'): Promise<Pasted> {
+    const before = performance.now() - this.#left.at < SOON_MS ? this.#left.text : '';
+    const text = before + partFrom(before, given);
+    this.#left = { text, at: performance.now() };
+    await this.#clipboard.write({ text }, isNative);
+    say(this.#shell, why);
+    return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
   }
 }

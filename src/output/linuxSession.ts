@@ -4,6 +4,7 @@ export interface LinuxSessionInfo {
   desktopEnv: string;
   isGnome: boolean;
   isKde: boolean;
+  isPlasma6: boolean;
   isWlroots: boolean;
   isHyprland: boolean;
 }
@@ -17,13 +18,16 @@ export function getLinuxSessionInfo(env: NodeJS.ProcessEnv = process.env): Linux
     .filter(Boolean)
     .join(':')
     .toLowerCase();
+  const isGnome = isWayland && desktopEnv.includes('gnome');
+  const isKde = isWayland && desktopEnv.includes('kde');
   const isHyprland = isWayland && Boolean(env.HYPRLAND_INSTANCE_SIGNATURE);
   return {
     isWayland,
     xwaylandAvailable: isWayland && Boolean(env.DISPLAY),
     desktopEnv,
-    isGnome: isWayland && desktopEnv.includes('gnome'),
-    isKde: isWayland && desktopEnv.includes('kde'),
+    isGnome,
+    isKde,
+    isPlasma6: isKde && Number(env.KDE_SESSION_VERSION) >= 6,
     isWlroots:
       isHyprland ||
       (isWayland && (Boolean(env.SWAYSOCK) || WLROOTS_DESKTOPS.some((name) => desktopEnv.includes(name)))),

@@ -66,7 +66,7 @@ export const pasteRequests = (
   readClipboard: () => clipboardManager.readClipboard(),
   writeClipboard: (text) => clipboardManager.writeClipboard(text),
   checkAccessibilityPermission: (silent) => clipboardManager.permission.checkAccessibilityPermissions(silent),
-  promptAccessibilityPermission: () => clipboardManager.permission.prompt(),
+  promptAccessibilityPermission: () => clipboardManager.askPermission(),
 });
 
 /** Somebody has clicked on the panel: the application behind it gets the focus back. */

@@ -1,30 +1,30 @@
-import { unlinkSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
-import { debugLogger } from '../base/debugLogger.ts';
+import { readFile } from 'node:fs/promises';
 import { askTool } from '../base/runTool.ts';
 import type { LinuxSessionInfo } from './linuxSession.ts';
 import type { PasteTools } from './pasteTools.ts';
+import type { NativeWindows } from './wayland/nativeWindows.ts';
 
-/** The X11 window that has the focus, as far as it is known. */
-export interface XWindow {
-  /** In decimal. */
+/** The window that has the focus, as far as it is known. */
+export interface FocusedWindow {
+  /** An X11 window's, in decimal. */
   windowId?: string;
   /** No X11 window has it, says the X server. */
   isElsewhere?: boolean;
+  /** A native window's, in the words of its desktop. */
+  nativeId?: string;
   /** The X server's time of what was last typed or clicked in it; undefined where the window doesn't tell. */
   lastInput?: string;
 }
 
 /** What is known of the window that will get the paste. */
-export interface PasteTarget extends XWindow {
+export interface PasteTarget extends FocusedWindow {
   inTerminal: boolean;
   /** Only Shift+Insert pastes there. */
   needsShiftInsert: boolean;
   /** No window told its class or program. */
   isUnknown: boolean;
+  /** The kernel's code of the key that writes "v" in the person's layout. */
+  vKey?: number;
 }
 
 // An entry counts wherever it stands in a name.
@@ -52,11 +52,16 @@ const TERMINAL_CLASSES = [
   'warp',
   'termius',
   'waveterm',
+  'kgx', // GNOME's Console
+  'ptyxis',
+  'blackbox',
+  'roxterm',
+  'cool-retro-term',
 ];
 const SHIFT_INSERT_PROGRAMS = ['konsole', 'xterm', 'rxvt', 'emacs', 'gvim'];
 
 /** From the lower-case names that a window gives of itself: its class and its program. */
-export function classifyTarget(signals: string[]): Omit<PasteTarget, keyof XWindow> {
+export function classifyTarget(signals: string[]): Omit<PasteTarget, keyof FocusedWindow> {
   const has = (names: string[]) => signals.some((signal) => names.some((name) => signal.includes(name)));
   return {
     // "st" is a terminal, too, but stands in the names of many other programs.
@@ -70,42 +75,30 @@ export function classifyTarget(signals: string[]): Omit<PasteTarget, keyof XWind
 export async function detectPasteTarget(
   session: LinuxSessionInfo,
   tools: PasteTools,
-  env: NodeJS.ProcessEnv = process.env,
+  nativeWindows: NativeWindows,
+  env: NodeJS.ProcessEnv,
 ): Promise<PasteTarget> {
-  const ask = askIn(env);
-  const { pid, xClass, ...xWindow } = await focusedXWindow(session, tools, env);
-  const program = await programName(pid);
-  const windowClass =
-    xClass ||
-    (session.isKde && (await kdeWindowClass(tools, ask))) ||
-    (session.isHyprland &&
-      tools.commandExists('hyprctl') &&
-      hyprlandClass(await ask('hyprctl', 'activewindow', '-j')));
-  const signals = [windowClass, program].filter(
-    (name) => typeof name === 'string' && name !== '',
-  ) as string[];
-  return { ...xWindow, ...classifyTarget(signals.map((name) => name.toLowerCase())) };
+  const { pid, xClass, ...window } = await focusedXWindow(session, tools, env);
+  const native = session.isWayland && !xClass ? await nativeWindows.focused(session) : undefined;
+  const names = [xClass || native?.name, await programName(pid)];
+  const signals = names.flatMap((name) => (name ? [name.toLowerCase()] : []));
+  return { ...window, nativeId: native?.id, ...classifyTarget(signals) };
 }
-
-type Ask = (command: string, ...args: string[]) => Promise<string | undefined>;
-const askIn =
-  (env: NodeJS.ProcessEnv): Ask =>
-  (command, ...args) =>
-    askTool(command, args, { limitMs: 1000, env });
 
 /** Our helper tells all at once; xdotool takes three runs, and the one of Debian 12 doesn't know classes. */
 export async function focusedXWindow(
   session: LinuxSessionInfo,
   tools: PasteTools,
   env: NodeJS.ProcessEnv,
-): Promise<XWindow & { pid?: string; xClass?: string }> {
+): Promise<FocusedWindow & { pid?: string; xClass?: string; vKey?: number }> {
   if (session.isWayland && !session.xwaylandAvailable) return { isElsewhere: true };
-  const ask = askIn(env);
+  const ask = (command: string, ...args: string[]) => askTool(command, args, { limitMs: 1000, env });
   const helper = tools.resolveLinuxFastPasteBinary();
   if (helper) {
-    const [windowId, pid, xClass, lastInput] = (await ask(helper, '--target'))?.split('\n') ?? [];
-    if (windowId === '0') return { isElsewhere: true };
-    return { windowId, pid, xClass, lastInput: lastInput === '0' ? undefined : lastInput };
+    const [v, windowId, pid, xClass, lastInput] = (await ask(helper, '--target'))?.split('\n') ?? [];
+    const vKey = v === undefined ? undefined : Number(v);
+    if (windowId === '0') return { isElsewhere: true, vKey };
+    return { windowId, pid, xClass, lastInput: lastInput === '0' ? undefined : lastInput, vKey };
   }
   if (!tools.commandExists('xdotool')) return {};
   const id = await ask('xdotool', 'getactivewindow');
@@ -120,81 +113,4 @@ async function programName(pid: string | undefined): Promise<string | undefined>
   if (!(id > 0)) return undefined;
   const name = await readFile(`/proc/${id}/comm`, 'utf8').catch(() => '');
   return name.trim() || undefined;
-}
-
-function hyprlandClass(answer: string | undefined): string | undefined {
-  try {
-    const window: unknown = JSON.parse(answer ?? '{}');
-    const name = (window as { class?: unknown } | null)?.class;
-    return typeof name === 'string' ? name : undefined;
-  } catch (error) {
-    debugLogger.warn('hyprctl gave no window', { error }, 'clipboard');
-    return undefined;
-  }
-}
-
-async function kdeWindowClass(tools: PasteTools, ask: Ask): Promise<string | undefined> {
-  if (tools.commandExists('kdotool')) {
-    const id = await ask('kdotool', 'getactivewindow');
-    const name = id && (await ask('kdotool', 'getwindowclassname', id));
-    if (name) return name;
-  }
-  const qdbus = ['qdbus6', 'qdbus'].find((command) => tools.commandExists(command));
-  return qdbus && kwinWindowClass((...args) => ask(qdbus, 'org.kde.KWin', ...args), ask);
-}
-
-const KWIN_MARKER = `HV_CLASS_${process.pid}`;
-let kwinScript: string | undefined;
-
-/** KWin tells the active window only to scripts of its own, and a script can only speak to the journal. */
-async function kwinWindowClass(kwin: (...args: string[]) => Promise<string | undefined>, ask: Ask) {
-  try {
-    kwinScript ??= await writeKwinScript();
-    const script = await kwin('/Scripting', 'loadScript', kwinScript);
-    if (!script) return undefined;
-    try {
-      await kwin(`/Scripting/Script${script}`, 'run');
-      await pause(30);
-      const newest = [
-        '--identifier=kwin_wayland_wrapper',
-        '--since=3 seconds ago',
-        '-n',
-        '5',
-        '--no-pager',
-        '-o',
-        'cat',
-      ];
-      return (
-        classInJournal(await ask('journalctl', '--user', ...newest)) ??
-        classInJournal(await ask('journalctl', ...newest))
-      );
-    } finally {
-      await kwin(`/Scripting/Script${script}`, 'stop');
-    }
-  } catch (error) {
-    debugLogger.warn('KWin could not be asked for the active window', { error }, 'clipboard');
-    return undefined;
-  }
-}
-
-/** The desktop runs this file, so nobody else may have made it: it is created new, for us alone. */
-async function writeKwinScript(): Promise<string> {
-  const path = join(tmpdir(), `kwin-active-class-${process.pid}.js`);
-  const statement = `print("${KWIN_MARKER}:" + (workspace.activeWindow ? workspace.activeWindow.resourceClass : ""));\n`;
-  await writeFile(path, statement, { flag: 'wx', mode: 0o600 });
-  process.once('exit', () => {
-    try {
-      unlinkSync(path);
-    } catch {
-      // Gone already.
-    }
-  });
-  return path;
-}
-
-function classInJournal(lines: string | undefined): string | undefined {
-  return lines
-    ?.split('\n')
-    .map((line) => line.split(`${KWIN_MARKER}:`)[1]?.trim())
-    .findLast(Boolean);
 }

@@ -20,6 +20,10 @@ export interface Pasted {
 export interface Paster {
   /** Gets ready what the first paste needn't wait for. */
   preWarm?(): void;
+  /** Where the system has to allow it, asks its person, and answers whether it does. */
+  askPermission?(): Promise<boolean>;
+  /** Takes that question from the screen. */
+  stopAsking?(): void;
   /** Fulfilled once the keystroke is sent. */
   paste(text: string, options: PasteCall): Promise<Pasted>;
 }
@@ -39,8 +43,8 @@ export async function putBack(
   }
 }
 
-/** For a text that was pasted nowhere. */
-export function sayWhereTheTextIs(shell: Pick<Shell, 'notify'>): void {
-  const [title, body] = [i18nMain.t('paste.notTaken.title'), i18nMain.t('paste.notTaken.description')];
-  void shell.notify({ title, body });
+/** Tells about pasting where people look while they dictate. Of a longer body some desktops show only the beginning. */
+export function say(shell: Pick<Shell, 'notify'>, what: 'notTaken' | 'refused' | 'question'): void {
+  const [title, body] = [i18nMain.t(`paste.${what}.title`), i18nMain.t(`paste.${what}.description`)];
+  void shell.notify({ title, body, about: 'paste' });
 }

@@ -82,7 +82,7 @@ export class FakeClipboard {
   async write(content: ClipboardContent, selection: Selection = 'clipboard') {
     this.contents[selection] = structuredClone(content);
   }
-  async timesRead(_windowId: number) {
+  async timesRead(_windowId?: number) {
     return this.readings;
   }
   async outlive() {}

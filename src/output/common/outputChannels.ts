@@ -107,7 +107,7 @@ export const outputChannels = {
    * silently, macOS says what to do.
    */
   checkAccessibilityPermission: request<(silent?: boolean) => boolean>('check-accessibility-permission', 1),
-  /** The same, and macOS offers to allow it. */
+  /** The same, and the system offers to allow it: macOS, and those Linux desktops that ask. */
   promptAccessibilityPermission: request<() => boolean>('prompt-accessibility-permission'),
 };
 

@@ -5,7 +5,7 @@ import { resolveBinaryPath } from '../../base/processUtils.ts';
 import { runTool, ToolError } from '../../base/runTool.ts';
 import type { Shell } from '../../shell/contract.ts';
 import type { PasteOutcome } from '../common/outputChannels.ts';
-import { type PasteCall, type Pasted, type Paster, putBack, sayWhereTheTextIs } from '../paster.ts';
+import { type PasteCall, type Pasted, type Paster, putBack, say } from '../paster.ts';
 import type { AccessibilityPermission } from './accessibilityPermission.ts';
 import { verifyMacOSPasteWithPolling } from './pasteVerification.ts';
 
@@ -63,7 +63,7 @@ export class MacPaster implements Paster {
 
     if (!this.#permission.checkAccessibilityPermissions(allowClipboardFallback)) {
       if (!allowClipboardFallback) throw new Error(i18nMain.t('paste.failed.notPermitted'));
-      sayWhereTheTextIs(this.#shell);
+      say(this.#shell, 'notTaken');
       return { outcome: describe({ fallback: true, reason: 'accessibility-permission-denied' }) };
     }
 

@@ -13,6 +13,9 @@ SLOW_MS = 3000
 ENOUGH_SECONDS = 1
 ENOUGH_BYTES = 50_000_000
 
+# Password managers ask by it to be left out of the clipboard's history.
+SECRET = 'x-kde-passwordManagerHint'
+
 _owners = {'clipboard': Owner(Gdk.SELECTION_CLIPBOARD), 'primary': Owner(Gdk.SELECTION_PRIMARY)}
 
 
@@ -24,11 +27,12 @@ def write(text=None, formats={}, selection='clipboard'):
 
 
 @command('clipboard.timesRead')
-def times_read(window):
-    """How often the program with this window has read what was written last; None when others own the clipboard."""
+def times_read(window=None):
+    """How often the program with this window, or any, has read what was written last; None when others own it."""
     if not _owners['clipboard'].is_owner():
         return None
-    return sum(owner.readings[program_of(window)] for owner in _owners.values())
+    readings = [owner.readings for owner in _owners.values()]
+    return sum(each.total() if window is None else each[program_of(window)] for each in readings)
 
 
 @command('clipboard.handOver')
@@ -74,7 +78,8 @@ def read_all():
         is_silent = False
         names = [atom.name() for atom in atoms or []]
         # What isn't a type is no content but a service, such as deleting what was cut.
-        wanted.extend(name for name in names if '/' in name and not name.startswith('text/plain'))
+        types = [name for name in names if '/' in name or name == SECRET]
+        wanted.extend(name for name in types if not name.startswith('text/plain'))
         wanted.sort(key=_is_another_picture)
         after(SLOW_MS, answer.give, content)
         if any(name in TEXT_TARGETS for name in names):
