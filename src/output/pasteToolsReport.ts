@@ -27,7 +27,7 @@ export async function checkPasteTools({
     return { platform, available: true, method, requiresPermission: false, terminalAware, tools: [] };
   }
 
-  const { isWayland, isWlroots, xwaylandAvailable } = session;
+  const { isWayland, isWlroots, isGnome, isKde, xwaylandAvailable } = session;
   const hasX11 = !isWayland || xwaylandAvailable;
   const usable = [
     isWlroots && tools.commandExists('wtype') && 'wtype',
@@ -39,12 +39,13 @@ export async function checkPasteTools({
   const helperWorks = hasNativeBinary && (hasX11 || hasUinput);
   const available = helperWorks || usable.length > 0;
   const ownMethod = isWayland && hasUinput ? 'uinput' : 'xtest';
-  const onlyX11Applications = isWayland && !hasUinput && usable.length === 0;
+  const hasPortal = isGnome || isKde;
+  const onlyX11Applications = isWayland && !hasPortal && !hasUinput && usable.length === 0;
   return {
     platform: 'linux',
     available,
     method: helperWorks ? ownMethod : (usable[0] ?? null),
-    requiresPermission: false,
+    requiresPermission: session.isPlasma6 || (isGnome && !hasUinput),
     tools: usable,
     isWayland,
     xwaylandAvailable,

@@ -62,6 +62,19 @@ test('a first start leads from the microphone over the model to the settings', a
   });
 });
 
+test.each([true, false])(
+  'whether the desktop has to allow pasting (%s) is said, and nobody waits for its question',
+  async (isAsked) => {
+    const promptAccessibilityPermission = vi.fn(() => new Promise(() => {}));
+    const checkPasteTools = { platform: 'linux', available: true, requiresPermission: isAsked };
+    const { press } = await open({ checkPasteTools, promptAccessibilityPermission });
+    expect(screen.queryByText(/вставке текста/) !== null).toBe(isAsked);
+    await press('Разрешить');
+    expect(promptAccessibilityPermission).toHaveBeenCalledTimes(isAsked ? 1 : 0);
+    expect(localStorage.getItem('onboardingCurrentStep')).toBe('1');
+  },
+);
+
 const afterPermissions = () => {
   localStorage.setItem('micPermissionGranted', 'true');
   localStorage.setItem('onboardingCurrentStep', '1');

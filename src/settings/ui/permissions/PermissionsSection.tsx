@@ -48,6 +48,8 @@ export function PermissionsSection({ permissions, variant = 'compact' }: Permiss
 
 function PermissionsPage({ permissions }: Pick<PermissionsSectionProps, 'permissions'>) {
   const { t } = useTranslation();
+  const isMac = getPlatform() === 'darwin';
+  const asksToPaste = isMac || permissions.pasteToolsInfo?.requiresPermission;
   const rows: ZovududePermission[] = [
     {
       kind: 'microphone',
@@ -58,7 +60,7 @@ function PermissionsPage({ permissions }: Pick<PermissionsSectionProps, 'permiss
       avatarUserId: 3,
     },
   ];
-  if (getPlatform() === 'darwin') {
+  if (isMac) {
     rows.push({
       kind: 'accessibility',
       title: t('onboarding.permissions.accessibilityTitle'),
@@ -71,9 +73,7 @@ function PermissionsPage({ permissions }: Pick<PermissionsSectionProps, 'permiss
   return (
     <ZovududePermissionsList
       title="Разрешите доступы"
-      description={
-        'Ворлену нужен доступ к вставке текста и\u00a0микрофону, чтобы диктовка работала в любых приложениях'
-      }
+      description={`Ворлену нужен доступ к ${asksToPaste ? 'вставке текста и\u00a0' : ''}микрофону, чтобы диктовка работала в любых приложениях`}
       permissions={rows}
     />
   );

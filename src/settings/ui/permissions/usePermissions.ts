@@ -60,6 +60,10 @@ export function usePermissions(showAlertDialog?: (dialog: AlertDialog) => void) 
       const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
       for (const track of microphone.getTracks()) track.stop();
       setMicPermissionGranted(true);
+      // Dictation works without it, too: then texts wait on the clipboard.
+      if (platform === 'linux' && pasteToolsInfo?.requiresPermission) {
+        globalThis.bridge?.promptAccessibilityPermission().catch(() => {});
+      }
     } catch (error) {
       void logger.error('Microphone permission denied:', { error }, 'permissions');
       failMicrophone('microphonePermissionRequired', describeMicError(error, t));
