@@ -69,15 +69,21 @@ const desktopPackages = `
 const testPackages = `
   gcc-mingw-w64-x86-64-win32
   gnome-keyring
-  gnome-settings-daemon-common
+  gnome-settings-daemon
+  gnome-shell
+  kwin-wayland
   libglib2.0-bin
   libkf5globalaccel-bin
   mpv
   mpv-mpris
   openssl
+  plasma-desktop
+  plasma-workspace
   playerctl
   python3-dbusmock
   sway
+  xdg-desktop-portal-gnome
+  xdg-desktop-portal-kde
   xterm
   xwayland
 `;

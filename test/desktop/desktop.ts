@@ -52,7 +52,7 @@ export class Desktop implements AsyncDisposable {
   readonly bounds: { x: number; y: number; width: number; height: number };
   readonly #kind: DesktopKind;
   /** Whether all belongs to it that people find there, and not just a place for windows. */
-  readonly #isWhole: boolean;
+  readonly isWhole: boolean;
   /** The X11 display of the virtual screen, where keys and the mouse are real. Wayland's desktops are one large window on it. */
   screenDisplay = '';
   readonly #programs = new Set<ChildProcess>();
@@ -67,7 +67,7 @@ export class Desktop implements AsyncDisposable {
 
   constructor({ width = 1600, height = 1000, kind = 'xfce', env = {} }: DesktopOptions) {
     this.#kind = kind;
-    this.#isWhole = kind === 'gnome' || kind === 'plasma';
+    this.isWhole = kind === 'gnome' || kind === 'plasma';
     this.bounds = { x: 0, y: 0, width, height };
     this.#screen = new Screen(path.join(this.#folder, 'Xvfb_screen0'), width, height);
     this.home = path.join(this.#folder, 'home');
@@ -92,7 +92,7 @@ export class Desktop implements AsyncDisposable {
       PULSE_SERVER: `unix:${runtime}/pulse/native`,
       DBUS_SYSTEM_BUS_ADDRESS: `unix:path=${runtime}/system-bus`, // which most of them lack
       // Without it every GTK program starts an accessibility bus.
-      ...(!this.#isWhole && { NO_AT_BRIDGE: '1' }),
+      ...(!this.isWhole && { NO_AT_BRIDGE: '1' }),
       ...env,
     };
   }
@@ -113,7 +113,7 @@ export class Desktop implements AsyncDisposable {
     this.screenDisplay = `:${await this.#serve('Xvfb', screen)}`;
     this.env.DISPLAY = this.screenDisplay;
     this.env.DBUS_SESSION_BUS_ADDRESS = await this.#serve('dbus-daemon', [
-      this.#isWhole ? '--session' : `--config-file=${beside('bus.conf')}`,
+      this.isWhole ? '--session' : `--config-file=${beside('bus.conf')}`,
       '--nofork',
       '--print-address',
       `--address=unix:dir=${this.env.XDG_RUNTIME_DIR}`,
