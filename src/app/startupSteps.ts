@@ -1,5 +1,6 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
+import type { HotkeyStatus } from '../hotkeys/common/hotkeyChannels.ts';
 import type { Shell, ShellApp } from '../shell/contract.ts';
 
 const PROGRAM_FOLDERS = ['/usr/local/bin', '/opt/homebrew/bin', '/usr/bin', '/bin', '/usr/sbin', '/sbin'];
@@ -105,12 +106,10 @@ export function sayWhyItEnds({ dialogs }: Pick<Shell, 'dialogs'>, lastWords: str
 }
 
 /** For whoever started the application from a terminal. */
-export function sayHowToDictate(hotkey: string | null, mode: 'push' | 'tap'): void {
-  const how =
-    mode === 'tap' ? `press ${hotkey}, speak, press it again` : `hold ${hotkey} in any application and speak`;
-  console.log(
-    hotkey
-      ? `Vorlen is running: ${how}.`
-      : 'Vorlen is running, but another program holds every key that it tried.',
-  );
+export function sayHowToDictate(status: HotkeyStatus | null, mode: 'push' | 'tap'): void {
+  if (!status) console.log('Vorlen is running, but another program holds every key that it tried.');
+  else if ('problem' in status)
+    console.log(`Vorlen is running. ${i18nMain.t(status.problem, { lng: 'en' })}`);
+  else if (mode === 'tap') console.log(`Vorlen is running: press ${status.hotkey}, speak, press it again.`);
+  else console.log(`Vorlen is running: hold ${status.hotkey} in any application and speak.`);
 }

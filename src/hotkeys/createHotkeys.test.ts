@@ -10,6 +10,7 @@ import { CAPTURE, type KeyListener, type KeyListenerEvents } from './listeners/k
 class Keyboard extends EventEmitter<KeyListenerEvents> implements KeyListener {
   hotkey: string | undefined;
   isAvailable = () => true;
+  canHear = async () => true;
   serves = (hotkey: string | null) => hotkey !== null && hotkey === this.hotkey;
   start(hotkey: string) {
     this.hotkey = hotkey;

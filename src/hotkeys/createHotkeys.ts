@@ -31,7 +31,7 @@ export function createHotkeys(
 ) {
   const { dictationPanel: panel, controlPanel } = windowManager;
   const { mac, power } = shell;
-  const hotkeyManager = new HotkeyManager({ shell, settings, platform, env });
+  const hotkeyManager = new HotkeyManager({ shell, settings, listener, platform, env });
   const commands = new DictationCommands({ panel, settings, hotkeyManager, listener, power, platform });
   const world = { shell, panel, settings, hotkeyManager, listener, commands, platform };
   const wiring = new KeyListenerWiring(world);
@@ -41,7 +41,9 @@ export function createHotkeys(
     followMacKeys(macKeys, { controlPanel, settings, hotkeyManager, commands });
     macKeys.on('error', (error) => sayWhyGlobeKeyIsDead(shell, error));
   }
-  const ready = once(hotkeyManager, 'hotkey-changed').then(([hotkey]): string | null => hotkey);
+  const ready = once(hotkeyManager, 'hotkey-changed').then(([hotkey]) =>
+    hotkey ? wiring.firstStatus : null,
+  );
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
   windowManager.initializeHotkey = () => {
@@ -71,7 +73,7 @@ export function createHotkeys(
     onRecording(listener: (isRecording: boolean) => void) {
       commands.onRecording = listener;
     },
-    /** The first hotkey that works, or null when none could be had. */
+    /** The first hotkey that works, or why it doesn't; null when none could be had. */
     ready,
     start: () => macKeys?.start(),
     stop() {

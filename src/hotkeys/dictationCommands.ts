@@ -9,6 +9,8 @@ import type { HotkeyManager } from './hotkeyManager.ts';
 import type { KeyListener } from './listeners/keyListener.ts';
 import { meaningOfShortcut } from './shortcutPress.ts';
 
+/** A key that was just chosen may still be down, and begins to repeat sooner. */
+const LONGEST_REPEAT_DELAY_MS = 1000;
 /** On macOS the release of a combination is told by another program, which may have ended. */
 const LONGEST_MAC_PRESS_MS = 300_000;
 
@@ -21,7 +23,7 @@ const EVENTS = {
 interface World {
   panel: Pick<DictationPanel, 'window' | 'hideDictationPanel'>;
   settings: Pick<EnvironmentManager, 'getActivationMode'>;
-  hotkeyManager: Pick<HotkeyManager, 'getCurrentHotkey'>;
+  hotkeyManager: Pick<HotkeyManager, 'getCurrentHotkey' | 'tellsReleases'>;
   listener: Pick<KeyListener, 'serves' | 'expectPress'>;
   power: Pick<ShellPower, 'isLocked'>;
   platform: NodeJS.Platform;
@@ -34,6 +36,8 @@ export class DictationCommands {
   readonly tap = new HoldToTalk((command) => void (command === 'stop' || this.toggle()));
   /** While a page catches a new hotkey, presses are meant for it alone. */
   isListeningMode = false;
+  /** When a page has caught the hotkey. */
+  chosenAt = Number.NEGATIVE_INFINITY;
   /** Called at each press, also at one that ends a dictation: the text is for whatever is in front now. */
   onPress = () => {};
   /** Called when a dictation begins to record, and when it has ended, however it did. */
@@ -84,10 +88,12 @@ export class DictationCommands {
         mode: settings.getActivationMode(),
         platform,
         isHeardElsewhere,
+        tellsReleases: hotkeyManager.tellsReleases,
         sinceLastToggle: now - lastToggle,
       });
-      if (this.isListeningMode || !meaning) return;
-      if (meaning === 'hold') return this.holdOnMac();
+      const isJustChosen = now - this.chosenAt < LONGEST_REPEAT_DELAY_MS;
+      if (this.isListeningMode || isJustChosen || !meaning) return;
+      if (meaning === 'hold') return platform === 'darwin' ? this.holdOnMac() : void this.hold();
       lastToggle = now;
       this.onPress();
       void this.toggle();

@@ -73,6 +73,7 @@ export class HotkeyCapture {
     this.#capturing?.letGo();
     this.#capturing = undefined;
     commands.isListeningMode = false;
+    if (newHotkey) commands.chosenAt = performance.now();
     return hotkeyManager.resume(newHotkey, commands.createHotkeyCallback());
   }
 }

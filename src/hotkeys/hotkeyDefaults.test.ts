@@ -5,7 +5,8 @@ import { readAppleFnUsageType } from './macosFnUsage.ts';
 test.each([
   ['linux', { XDG_SESSION_TYPE: 'x11', XDG_CURRENT_DESKTOP: 'KDE' }, 'F8'],
   ['linux', { XDG_SESSION_TYPE: 'wayland', XDG_CURRENT_DESKTOP: 'ubuntu:GNOME' }, 'F8'],
-  ['linux', { XDG_SESSION_TYPE: 'wayland', XDG_CURRENT_DESKTOP: 'KDE' }, 'Control+Super'],
+  ['linux', { XDG_SESSION_TYPE: 'wayland', XDG_CURRENT_DESKTOP: 'KDE' }, 'F8'],
+  ['linux', { XDG_SESSION_TYPE: 'wayland', XDG_CURRENT_DESKTOP: 'Hyprland' }, 'Control+Super'],
   ['linux', {}, 'F8'],
   ['win32', {}, 'Control+Super'],
 ] as const)('on %s with %j the hotkey is %s', (platform, env, hotkey) => {

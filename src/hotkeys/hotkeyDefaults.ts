@@ -1,4 +1,5 @@
 import { isGnome } from './desktops/gnomeShortcuts.ts';
+import { isKDE } from './desktops/kdeShortcuts.ts';
 import { getMacosDefaultHotkey, readAppleFnUsageType } from './macosFnUsage.ts';
 
 export const DEFAULT_HOTKEY = 'Control+Super';
@@ -27,7 +28,7 @@ export function getEffectiveDefaultHotkey(
 ): string {
   if (platform === 'darwin') return getMacosDefaultHotkey(readFnUsage({ platform }));
   if (platform !== 'linux') return DEFAULT_HOTKEY;
-  // X11 grants no combination of modifiers alone, and GNOME wants a key that is none.
-  const needsKey = env.XDG_SESSION_TYPE !== 'wayland' || isGnome(env);
+  // X11 grants no combination of modifiers alone, and GNOME and KDE want a key that is none.
+  const needsKey = env.XDG_SESSION_TYPE !== 'wayland' || isGnome(env) || isKDE(env);
   return needsKey ? FALLBACK_HOTKEYS[0] : DEFAULT_HOTKEY;
 }

@@ -56,7 +56,7 @@ export const isNativeListenerHotkey = (hotkey: Hotkey, platform = process.platfo
 export const isSeenByWindows = (hotkey: Hotkey, platform = process.platform) =>
   isNativeListenerHotkey(hotkey, platform) || Boolean(hotkey?.includes('+'));
 
-/** Whether the key listener of Windows or Linux has to run: a desktop tells only of presses, never of releases. */
+/** Whether the key listener of Windows or Linux has to run: few desktops tell of more than presses. */
 export function needsNativeListener(
   hotkey: Hotkey,
   mode: 'push' | 'tap',

@@ -1,6 +1,11 @@
+import { EventEmitter } from 'node:events';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeShell, type FakeShell, type FakeWindow } from '../shell/fake.ts';
-import type { DesktopShortcuts, KeybindingAnswer } from './desktops/desktopShortcuts.ts';
+import type {
+  DesktopShortcuts,
+  DesktopShortcutsEvents,
+  KeybindingAnswer,
+} from './desktops/desktopShortcuts.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 
 let shell: FakeShell;
@@ -20,6 +25,7 @@ function createManager({
   key = '',
   ownKey = '',
   desktop = undefined as DesktopShortcuts | undefined,
+  isHeard = false,
 } = {}) {
   panel.page.answerScript = () => ownKey || null;
   const settings = {
@@ -31,7 +37,8 @@ function createManager({
   };
   const env = { XDG_SESSION_TYPE: 'x11' };
   const openDesktop = async () => desktop;
-  return new HotkeyManager({ shell, settings, platform, env, readFnUsage: () => 0, openDesktop });
+  const listener = { canHear: async () => isHeard };
+  return new HotkeyManager({ shell, settings, listener, platform, env, readFnUsage: () => 0, openDesktop });
 }
 
 const held = () => [...shell.shortcuts.held.keys()];
@@ -140,10 +147,10 @@ test('a pause gives all keys back, and its end takes all again but the cancel ke
 
 /** A desktop that holds the dictation key itself, and answers so for the keys that it doesn't. */
 function createDesktop(name: DesktopShortcuts['name'], answers: Record<string, KeybindingAnswer>) {
-  const desktop = {
+  const desktop = Object.assign(new EventEmitter<DesktopShortcutsEvents>(), {
     name,
     label: name,
-    yieldsToCapture: true,
+    tellsReleases: true,
     registeredSlots: new Set<string>(),
     hotkey: '',
     isClosed: false,
@@ -157,7 +164,7 @@ function createDesktop(name: DesktopShortcuts['name'], answers: Record<string, K
     async close() {
       desktop.isClosed = true;
     },
-  };
+  });
   return desktop;
 }
 const all = (answer: KeybindingAnswer) =>
@@ -167,8 +174,8 @@ const all = (answer: KeybindingAnswer) =>
 
 test.each([
   ['GNOME', { key: 'F10', ownKey: 'Alt+K' }, {}, 'Alt+K', []],
-  ['GNOME', {}, { 'Control+Super': false }, 'F8', ['F8']],
-  ['Hyprland', {}, {}, 'Control+Super', []],
+  ['GNOME', {}, {}, 'F8', []],
+  ['KDE', { key: 'Control+Super' }, { 'Control+Super': 'modifier-only' }, 'F8', ['F8']],
   ['KDE', { key: 'Alt+K' }, { 'Alt+K': 'conflict', F8: 'conflict' }, 'F9', ['F9']],
 ] as const)('%s holds for %j, when it answers %j, %s', async (name, stored, answers, hotkey, written) => {
   const desktop = createDesktop(name, answers);
@@ -176,6 +183,13 @@ test.each([
   await manager.initializeHotkey(panel, toggle);
   expect([desktop.hotkey, manager.getCurrentHotkey(), saved, held()]).toEqual([hotkey, hotkey, written, []]);
   expect(news()).toContainEqual(['dictation-key-active', hotkey]);
+});
+
+test('a hotkey that only a listener can hear stays where there is one', async () => {
+  const desktop = createDesktop('KDE', { 'Control+Super': 'modifier-only' });
+  const manager = createManager({ key: 'Control+Super', desktop, isHeard: true });
+  await manager.initializeHotkey(panel, toggle);
+  expect([desktop.hotkey, manager.getCurrentHotkey(), saved, held()]).toEqual(['', 'Control+Super', [], []]);
 });
 
 test.each(['GNOME', 'Hyprland', 'KDE'] as const)(

@@ -16,6 +16,7 @@ import type { DesktopShortcuts } from './desktops/desktopShortcuts.ts';
 import { openDesktopShortcuts } from './desktops/openDesktopShortcuts.ts';
 import { DEFAULT_HOTKEY, FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './hotkeyDefaults.ts';
 import { HotkeySlots } from './hotkeySlots.ts';
+import type { KeyListener } from './listeners/keyListener.ts';
 import { isFnUsageAvailable, readAppleFnUsageType } from './macosFnUsage.ts';
 
 /** What a desktop needs to give its keys back. */
@@ -24,6 +25,7 @@ const LONGEST_FAREWELL_MS = 1000;
 interface World {
   shell: Pick<Shell, 'shortcuts' | 'windows'>;
   settings: Pick<EnvironmentManager, 'getDictationKey' | 'saveDictationKey'>;
+  listener: Pick<KeyListener, 'canHear'>;
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
   readFnUsage?: typeof readAppleFnUsageType;
@@ -37,6 +39,8 @@ interface World {
 export class HotkeyManager extends EventEmitter<{
   /** The dictation hotkey that works from now on; null while none does. */
   'hotkey-changed': [hotkey: string | null];
+  /** Of the dictation hotkey, where the desktop itself tells of that. */
+  released: [];
 }> {
   readonly #shortcuts: Shell['shortcuts'];
   readonly #windows: Shell['windows'];
@@ -52,6 +56,7 @@ export class HotkeyManager extends EventEmitter<{
   constructor({
     shell,
     settings,
+    listener,
     platform = process.platform,
     env = process.env,
     readFnUsage = readAppleFnUsageType,
@@ -67,6 +72,7 @@ export class HotkeyManager extends EventEmitter<{
     this.#openDesktop = openDesktop;
     this.#slots = new HotkeySlots(
       shell.shortcuts,
+      listener,
       platform,
       platform === 'darwin' ? 'GLOBE' : DEFAULT_HOTKEY,
     );
@@ -163,15 +169,29 @@ export class HotkeyManager extends EventEmitter<{
     return this.#slots.desktop?.name;
   }
 
+  /** Whether that desktop tells how long the dictation hotkey is held. */
+  get tellsReleases(): boolean {
+    return this.#slots.desktop?.tellsReleases ?? false;
+  }
+
+  async #findDesktop(): Promise<DesktopShortcuts | undefined> {
+    const desktop = await this.#openDesktop(this.#env);
+    desktop?.on('released', (slot) => slot === 'dictation' && this.emit('released'));
+    desktop?.on('changed', () => this.#announceChange());
+    return desktop;
+  }
+
   /** Answers false where the desktop holds no hotkeys itself, or none that we have for it. */
   async #registerWithDesktop(panel: ShellWindow, callback: () => void): Promise<boolean> {
     if (this.#platform !== 'linux') return false;
-    this.#slots.desktop ??= await this.#openDesktop(this.#env);
+    this.#slots.desktop ??= await this.#findDesktop();
     const { desktop } = this.#slots;
     if (!desktop) return false;
 
     const saved =
-      (await this.#readHotkeyOfPage(panel)) || this.#settings.getDictationKey().trim() || DEFAULT_HOTKEY;
+      (await this.#readHotkeyOfPage(panel)) ||
+      this.#settings.getDictationKey().trim() ||
+      this.getEffectiveDefaultHotkey();
     const result = await this.#slots.setupShortcuts('dictation', saved, callback);
     if (result.success) {
       this.#notifyActiveHotkey(saved);

@@ -10,6 +10,7 @@ import {
   isNativeListenerHotkey,
   normalizeToAccelerator,
 } from './hotkeyKinds.ts';
+import type { KeyListener } from './listeners/keyListener.ts';
 
 interface HotkeySlot {
   /** As it was asked for; null in an empty slot. */
@@ -27,11 +28,18 @@ export class HotkeySlots {
   /** Set where the desktop itself holds some of them. */
   desktop: DesktopShortcuts | undefined;
   readonly #shortcuts: ShellShortcuts;
+  readonly #listener: Pick<KeyListener, 'canHear'>;
   readonly #platform: NodeJS.Platform;
   readonly #slots = new Map<string, HotkeySlot>();
 
-  constructor(shortcuts: ShellShortcuts, platform: NodeJS.Platform, initialHotkey: string) {
+  constructor(
+    shortcuts: ShellShortcuts,
+    listener: Pick<KeyListener, 'canHear'>,
+    platform: NodeJS.Platform,
+    initialHotkey: string,
+  ) {
     this.#shortcuts = shortcuts;
+    this.#listener = listener;
     this.#platform = platform;
     this.#slots.set('dictation', { hotkey: initialHotkey, accelerator: null });
   }
@@ -68,7 +76,9 @@ export class HotkeySlots {
 
     if (desktop) {
       const answer = await desktop.registerKeybinding(hotkey, name, callback);
-      if (answer !== true) return refuseOfDesktop(answer, hotkey);
+      const isLeftToListener = answer === 'modifier-only' && (await this.#listener.canHear(hotkey));
+      if (isLeftToListener) await desktop.unregisterKeybinding(name);
+      else if (answer !== true) return refuseOfDesktop(answer, hotkey);
     }
     if (slot.accelerator) this.#shortcuts.unregister(slot.accelerator);
     const refusal = accelerator && (await this.#register(accelerator, callback));
@@ -126,8 +136,7 @@ export class HotkeySlots {
     for (const { accelerator } of this.#slots.values()) {
       if (accelerator) this.#shortcuts.unregister(accelerator);
     }
-    if (!this.desktop?.yieldsToCapture) return;
-    for (const name of [...this.desktop.registeredSlots]) await this.desktop.unregisterKeybinding(name);
+    for (const name of this.desktop?.registeredSlots ?? []) await this.desktop?.unregisterKeybinding(name);
   }
 
   /** Takes back all but the cancel key: what it was to cancel is over. */

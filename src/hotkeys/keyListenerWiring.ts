@@ -32,8 +32,12 @@ interface World {
 export class KeyListenerWiring {
   /** What the windows say of the hotkey; null until it is known. */
   status: HotkeyStatus | null = null;
+  readonly #firstStatus = Promise.withResolvers<HotkeyStatus>();
+  readonly firstStatus = this.#firstStatus.promise;
   readonly #world: World;
   #isHotkeyKnown = false;
+  /** The hotkey and the mode that were the last to be followed. */
+  #followed = '';
   #startedAt = 0;
   #nextDelay = FIRST_DELAY_MS;
   /** Set from the end of one that failed until the next one listens. */
@@ -93,6 +97,9 @@ export class KeyListenerWiring {
       this.#leaveKeyToOthers('windows.pttUnavailable');
     });
 
+    hotkeyManager.on('released', () => {
+      if (!listener.serves(hotkeyManager.getCurrentHotkey())) commands.pushToTalk.release();
+    });
     hotkeyManager.on('hotkey-changed', () => {
       this.#isHotkeyKnown = true;
       this.follow();
@@ -101,12 +108,12 @@ export class KeyListenerWiring {
 
   /** After every change of hotkey or mode. A press that the listener can't see to its end is ended. */
   follow(): void {
-    const { hotkeyManager, settings, listener, commands, platform } = this.#world;
+    const { hotkeyManager, settings, commands, platform } = this.#world;
     if (commands.isListeningMode || !this.#isHotkeyKnown) return;
-    const isHeard =
-      settings.getActivationMode() === 'push' && listener.serves(hotkeyManager.getCurrentHotkey());
+    const followed = `${settings.getActivationMode()} ${hotkeyManager.getCurrentHotkey()}`;
     // The listener of macOS is another one, and goes on.
-    if (platform !== 'darwin' && !isHeard) commands.pushToTalk.release();
+    if (platform !== 'darwin' && followed !== this.#followed) commands.pushToTalk.release();
+    this.#followed = followed;
     this.#listen();
   }
 
@@ -146,23 +153,25 @@ export class KeyListenerWiring {
     if (hotkey) this.#tellWindows({ hotkey });
   }
 
-  /** While nobody hears how long it is held. Where a press is enough, the desktop itself may tell of it. */
+  /** While nobody hears how long it is held. The desktop itself may tell of that, or of a press where one is enough. */
   #leaveKeyToOthers(problem: HotkeyProblem): void {
     const { settings, hotkeyManager } = this.#world;
-    if (settings.getActivationMode() === 'tap' && hotkeyManager.desktop) {
+    if (hotkeyManager.tellsReleases || (settings.getActivationMode() === 'tap' && hotkeyManager.desktop)) {
       this.#takeKey();
       return;
     }
     this.#world.commands.pushToTalk.release();
-    void this.#world.hotkeyManager.hold(false);
-    this.#tellWindows({ problem });
+    void hotkeyManager.hold(false);
+    const reason = hotkeyManager.desktop === 'GNOME' ? 'hotkey.listener.noKeyRepeat' : problem;
+    this.#tellWindows({ problem: reason });
     if (this.#hasToldWhyItFails) return;
     this.#hasToldWhyItFails = true;
-    void this.#world.shell.notify({ title: i18nMain.t('hotkey.listener.title'), body: i18nMain.t(problem) });
+    void this.#world.shell.notify({ title: i18nMain.t('hotkey.listener.title'), body: i18nMain.t(reason) });
   }
 
   #tellWindows(status: HotkeyStatus): void {
     this.status = status;
+    this.#firstStatus.resolve(status);
     for (const window of this.#world.shell.windows.all())
       sendEvent(window, hotkeyChannels.onHotkeyStatus, status);
   }

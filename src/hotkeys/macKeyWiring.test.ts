@@ -21,8 +21,8 @@ async function start(hotkey: string, mode = 'push') {
   const shell = createFakeShell();
   const window = shell.windows.create({ width: 100, height: 100 });
   const settings = { getActivationMode: () => mode, getDictationKey: () => hotkey } as EnvironmentManager;
-  const hotkeyManager = new HotkeyManager({ shell, settings, platform: 'darwin' });
-  const listener = { serves: () => false };
+  const listener = { serves: () => false, canHear: async () => false };
+  const hotkeyManager = new HotkeyManager({ shell, settings, listener, platform: 'darwin' });
   const panel = { window, hideDictationPanel: () => window.hide() };
   const { power } = shell;
   const world = { panel, settings, hotkeyManager, listener, power, platform: 'darwin' as const };

@@ -6,6 +6,7 @@ const tap = {
   mode: 'tap',
   platform: 'linux',
   isHeardElsewhere: false,
+  tellsReleases: false,
   sinceLastToggle: 150,
 } as const;
 
@@ -18,6 +19,7 @@ test.each([
     undefined,
   ],
   ['a press whose release nobody would tell', { mode: 'push' }, undefined],
+  ['a press whose release the desktop tells, too', { mode: 'push', tellsReleases: true }, 'hold'],
   ['a combination on macOS', { mode: 'push', platform: 'darwin', hotkey: 'Control+Space' }, 'hold'],
   ['a single key on macOS', { mode: 'push', platform: 'darwin' }, 'toggle'],
 ] as const)('%s: %j means %s', (_, change, meaning) => {

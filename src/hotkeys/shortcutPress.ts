@@ -10,20 +10,23 @@ interface ShortcutPress {
   platform: NodeJS.Platform;
   /** Whether a key listener tells of the same presses. */
   isHeardElsewhere: boolean;
+  /** Whether the desktop will tell of the release, too. */
+  tellsReleases: boolean;
   sinceLastToggle: number;
 }
 
-/** What a press means that the desktop tells of. It never tells of the release. */
+/** What a press means that the desktop tells of. */
 export function meaningOfShortcut({
   hotkey,
   mode,
   platform,
   isHeardElsewhere,
+  tellsReleases,
   sinceLastToggle,
 }: ShortcutPress): 'toggle' | 'hold' | undefined {
   if (isHeardElsewhere) return undefined;
   if (mode === 'push') {
-    if (platform !== 'darwin') return undefined;
+    if (platform !== 'darwin') return tellsReleases ? 'hold' : undefined;
     // The listener tells when one of its modifiers is released; a single key has none and toggles.
     if (hotkey?.includes('+')) return getMacRequiredModifiers(hotkey).size > 0 ? 'hold' : undefined;
   }

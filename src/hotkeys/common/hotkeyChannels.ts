@@ -47,7 +47,8 @@ interface HotkeyModeInfo {
 }
 
 /** Why no key works, by the name of the text that says so. */
-export type HotkeyProblem = 'hotkey.listener.noPermission' | 'windows.pttUnavailable';
+export type HotkeyProblem =
+  'hotkey.listener.noPermission' | 'hotkey.listener.noKeyRepeat' | 'windows.pttUnavailable';
 export type HotkeyStatus = { hotkey: string } | { problem: HotkeyProblem };
 
 export const hotkeyChannels = {

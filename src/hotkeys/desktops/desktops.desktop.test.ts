@@ -2,9 +2,9 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
-import { output } from '../../../test/desktop/programs.ts';
+import { firstLine, output } from '../../../test/desktop/programs.ts';
 import type { EnvironmentManager } from '../../base/environmentManager.ts';
 import { createFakeShell } from '../../shell/fake.ts';
 import { WindowManager } from '../../windows/windowManager.ts';
@@ -20,8 +20,8 @@ afterAll(() => desktop?.close());
 afterEach(() => desktop.reset());
 
 /** The hotkeys of a person who presses once to start and may not read the keyboard, in a session of this desktop. */
-async function start(session: Record<string, string>, savedHotkey = 'F8') {
-  const env = { ...desktop.env, ...session };
+async function start(session: Record<string, string>, savedHotkey = 'F8', on = desktop) {
+  const env = { ...on.env, ...session };
   const shell = createFakeShell();
   const windowManager = new WindowManager(shell);
   let mode = 'tap';
@@ -33,7 +33,7 @@ async function start(session: Record<string, string>, savedHotkey = 'F8') {
     getDictationKey: () => savedHotkey,
     saveDictationKey: () => {},
   } as unknown as EnvironmentManager;
-  const noPermission = join(desktop.home, 'listener');
+  const noPermission = join(on.home, 'listener');
   writeFileSync(noPermission, '#!/bin/sh\necho NO_PERMISSION\n', { mode: 0o755 });
   const listener = new LinuxKeyManager(() => noPermission);
   const hotkeys = createHotkeys(shell, settings, windowManager, { env, listener });
@@ -41,6 +41,11 @@ async function start(session: Record<string, string>, savedHotkey = 'F8') {
   await hotkeys.ready;
   const window = shell.windows.create({ width: 300, height: 300 });
   const sender = { window, address: '' };
+  const heard = () =>
+    shell
+      .callsTo('page.send')
+      .map(([channel]) => String(channel))
+      .filter((channel) => /-dictation$|^cancel/.test(channel));
   return {
     env,
     shell,
@@ -51,10 +56,91 @@ async function start(session: Record<string, string>, savedHotkey = 'F8') {
     change: (hotkey: string) => hotkeys.requests.updateHotkey(hotkey, sender),
     capture: (enabled: boolean, hotkey?: string) =>
       hotkeys.requests.setHotkeyListeningMode(enabled, hotkey, sender),
-    toggles: () => shell.callsTo('page.send').filter(([channel]) => channel === 'toggle-dictation').length,
+    holdEscape: (isHeld: boolean) =>
+      isHeld
+        ? hotkeys.requests.registerCancelHotkey('Escape', sender)
+        : hotkeys.requests.unregisterCancelHotkey(sender),
+    /** What the dictation page was told. */
+    heard,
+    toggles: () => heard().filter((event) => event === 'toggle-dictation').length,
     quit: () => hotkeys.sidecars.hotkeys(),
   };
 }
+
+describe.each(['gnome', 'plasma'] as const)('on %s', (kind) => {
+  test('holding the hotkey, tapping it and cancelling need no right', async () => {
+    await using whole = await startDesktop({ kind });
+    const { keys } = whole;
+    const app = await start({}, 'F8', whole);
+    await whole.openEditor();
+    const expectHeard = async (...events: string[]) => {
+      await expect.poll(app.heard).toEqual(events);
+      await pause(1000);
+      expect(app.heard()).toEqual(events);
+      app.shell.calls.length = 0;
+    };
+
+    const tap = async () => {
+      await keys.tap('F8');
+      return app.heard();
+    };
+    await expect.poll(tap).not.toEqual([]); // the desktop takes its time to take the key
+    await pause(1000);
+    app.shell.calls.length = 0;
+
+    await keys.down('F8');
+    await pause(2000);
+    await keys.up('F8');
+    await expectHeard('toggle-dictation');
+    for (const rest of [200, 0]) {
+      await keys.down('F8');
+      await pause(100);
+      await keys.up('F8');
+      await pause(rest);
+    }
+    await expectHeard('toggle-dictation', 'toggle-dictation');
+
+    app.changeMode('push');
+    await keys.down('F8');
+    await expectHeard('start-dictation');
+    await keys.up('F8');
+    await expectHeard('stop-dictation');
+    await app.holdEscape(true);
+    await keys.down('F8');
+    await pause(1000);
+    await keys.tap('Escape');
+    await expectHeard('start-dictation', 'cancel-hotkey-pressed', 'stop-dictation');
+    await app.quit();
+  });
+
+  test('other programs have our keys again when we are killed', async () => {
+    await using whole = await startDesktop({ kind });
+    const program = whole.start('node', ['--input-type=module', '-e', HOLD_KEYS], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    await firstLine(program, /held/);
+    const editor = await whole.openEditor();
+    const { keys } = whole;
+    /** Those of these keys that the editor gets. */
+    const type = async () => {
+      const before = await editor.text();
+      for (const key of 'abx') await keys.tap(key);
+      const typed = async () => (await editor.text()).replace(before, '');
+      await expect.poll(typed).toContain('x');
+      return typed();
+    };
+    await expect.poll(type).toBe('x');
+    program.kill('SIGKILL');
+    await expect.poll(type).toBe('abx');
+  });
+});
+
+const HOLD_KEYS = `
+import { openDesktopShortcuts } from '${import.meta.dirname}/openDesktopShortcuts.ts';
+const desktop = await openDesktopShortcuts(process.env);
+for (const [key, slot] of [['A', 'dictation'], ['B', 'cancel']]) await desktop.registerKeybinding(key, slot, () => {});
+console.log('held');
+`;
 
 const MEDIA_KEYS = 'org.gnome.settings-daemon.plugins.media-keys';
 const FOLDER = '/org/gnome/settings-daemon/plugins/media-keys/custom-keybindings';
@@ -78,8 +164,8 @@ test('on GNOME the hotkey is one of the person’s own shortcuts, and gone after
   expect(app.info()).toMatchObject({ isUsingGnome: true, isUsingNativeShortcut: true });
   expect(await list()).toBe(`['${FOLDER}/custom0/', '${FOLDER}/halvora/']`);
   expect(await read('halvora', 'binding')).toBe("'F8'");
-  const [command = '', ...args] = (await read('halvora', 'command')).slice(1, -1).split(' ');
-  await output(command, args, app.env);
+  const command = JSON.parse(await read('halvora', 'command'));
+  await output('/bin/sh', ['-c', command], app.env);
   await expect.poll(app.toggles).toBe(1);
 
   expect(await app.change('Control+Shift+K')).toEqual({
@@ -217,12 +303,13 @@ async function standInForKDE(owners: Record<number, string>) {
   return { assigned, press };
 }
 
-test('on KDE under Wayland modifiers alone are a hotkey, and a key of another program is left alone', async () => {
-  const [f9, controlSuper] = [0x01000038, 0x14000000];
-  const kde = await standInForKDE({ [f9]: 'player', [controlSuper]: 'halvora' });
-  const app = await start({ XDG_CURRENT_DESKTOP: 'KDE', XDG_SESSION_TYPE: 'wayland' }, 'Control+Super');
+test('on KDE a key of another program is left alone', async () => {
+  const f9 = 0x01000038;
+  const kde = await standInForKDE({ [f9]: 'player' });
+  const app = await start({ XDG_CURRENT_DESKTOP: 'KDE' });
+  const assigned = [...kde.assigned];
   expect(await app.change('F9')).toMatchObject({ success: false });
-  expect([kde.assigned, app.current()]).toEqual([[controlSuper], 'Control+Super']);
+  expect([kde.assigned, app.current()]).toEqual([assigned, 'F8']);
   kde.press();
   await expect.poll(app.toggles).toBe(1);
   await app.quit();
@@ -256,7 +343,6 @@ test('on Hyprland the hotkey is a bind of the running compositor', async () => {
   );
   expect(app.info()).toMatchObject({ isUsingHyprland: true });
   const [bind = ''] = read();
-  await once(app.listener, 'permission-denied');
   expect(app.shell.notifications).toEqual([]);
   expect(bind).toMatch(/^CTRL, Super_L, exec, /);
   const [command = '', ...args] = bind.split(', exec, ')[1]?.split(' ') ?? [];

@@ -1,6 +1,7 @@
+import { EventEmitter } from 'node:events';
 import { debugLogger } from '../../base/debugLogger.ts';
 import { runTool } from '../../base/runTool.ts';
-import type { DesktopShortcuts } from './desktopShortcuts.ts';
+import type { DesktopShortcuts, DesktopShortcutsEvents } from './desktopShortcuts.ts';
 import { convertToHyprlandFormat, isValidHotkey } from './hyprlandBind.ts';
 import { offerShortcuts, shortcutCommand } from './offerShortcuts.ts';
 
@@ -11,16 +12,20 @@ const isHyprland = ({ HYPRLAND_INSTANCE_SIGNATURE, XDG_CURRENT_DESKTOP = '' }: N
   Boolean(HYPRLAND_INSTANCE_SIGNATURE) || XDG_CURRENT_DESKTOP.toLowerCase().includes('hyprland');
 
 /** The dictation hotkey as a bind of the running compositor; its own settings stay as they are. */
-export class HyprlandShortcutManager implements DesktopShortcuts {
+export class HyprlandShortcutManager
+  extends EventEmitter<DesktopShortcutsEvents>
+  implements DesktopShortcuts
+{
   readonly name = 'Hyprland';
   readonly label = 'Hyprland native shortcut';
-  readonly yieldsToCapture = true;
+  readonly tellsReleases = false;
   readonly #env: NodeJS.ProcessEnv;
   #service: { close(): void } | undefined;
   #callback: () => void = () => {};
   #currentBinding: string | null = null;
 
   constructor(env: NodeJS.ProcessEnv) {
+    super();
     this.#env = env;
   }
 

@@ -1,37 +1,52 @@
+import { EventEmitter } from 'node:events';
+import { join } from 'node:path';
 import type { DBusInterface, MessageBus } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
-import type { DesktopShortcuts, KeybindingAnswer } from './desktopShortcuts.ts';
-import { openSessionBus } from './offerShortcuts.ts';
+import type { DesktopShortcuts, DesktopShortcutsEvents, KeybindingAnswer } from './desktopShortcuts.ts';
+import { BUS_NAME, openSessionBus } from './offerShortcuts.ts';
 import { convertToQtKeyCode, isModifiersOnly } from './qtKeyCode.ts';
 
 const SERVICE = 'org.kde.kglobalaccel';
 const MAIN = { path: '/kglobalaccel', interface: 'org.kde.KGlobalAccel' };
 const COMPONENT_NAME = 'halvora';
+const KEEPER = join(import.meta.dirname, 'giveKeysBack.js');
 /** The key that is asked for, in place of one that KDE remembers. */
 const SET_PRESENT = 2;
+/** When the key that cancels is pressed, KDE tells of this one's release first. */
+const RELEASE_DELAY_MS = 20;
+/** No person lets go of a key, or presses it again, sooner. */
+const SHORTEST_PRESS_MS = 40;
+/** A key that is held begins to repeat sooner. */
+const LONGEST_DELAY_MS = 1000;
 
 interface Shortcut {
   code: number;
   callback: () => void;
   /** KDE told of a press, and will tell of its release. */
   isDown: boolean;
+  pressedAt: number;
+  /** The last time that KDE told anything of it. */
+  toldAt: number;
 }
 
 const actionId = (slot: string) => [COMPONENT_NAME, slot, 'Vorlen', `Vorlen ${slot}`];
 
-/** Hotkeys among KDE's global shortcuts. They stay there when this process is killed; the next start replaces them. */
-export class KDEShortcutManager implements DesktopShortcuts {
+export const isKDE = ({ XDG_CURRENT_DESKTOP = '' }: NodeJS.ProcessEnv) =>
+  XDG_CURRENT_DESKTOP.toLowerCase().includes('kde');
+
+/** Hotkeys among KDE's global shortcuts. They would stay there when this process is killed. */
+export class KDEShortcutManager extends EventEmitter<DesktopShortcutsEvents> implements DesktopShortcuts {
   readonly name = 'KDE';
   readonly label = 'KDE D-Bus shortcut';
-  readonly yieldsToCapture = false;
   readonly #isWayland: boolean;
   readonly #bus: MessageBus;
   readonly #kglobalaccel: DBusInterface;
   readonly #shortcuts = new Map<string, Shortcut>();
   #isListening = false;
-  #tellsReleases = false;
+  #hearsReleases = false;
 
   constructor(isWayland: boolean, bus: MessageBus, kglobalaccel: DBusInterface) {
+    super();
     this.#isWayland = isWayland;
     this.#bus = bus;
     this.#kglobalaccel = kglobalaccel;
@@ -41,15 +56,19 @@ export class KDEShortcutManager implements DesktopShortcuts {
     return new Set(this.#shortcuts.keys());
   }
 
-  /** Escape, registered here, would be dead for all programs after a crash. */
+  get tellsReleases(): boolean {
+    return this.#isWayland && this.#hearsReleases;
+  }
+
+  /** X11 gives the cancel key back by itself when we are killed. */
   serves(slot: string): boolean {
-    return slot !== 'cancel';
+    return slot !== 'cancel' || this.#isWayland;
   }
 
   async registerKeybinding(hotkey: string, slot: string, callback: () => void): Promise<KeybindingAnswer> {
     const code = convertToQtKeyCode(hotkey);
     if (code === null) return false;
-    if (isModifiersOnly(code) && !this.#isWayland) return 'modifier-only';
+    if (isModifiersOnly(code)) return 'modifier-only'; // KDE takes them, and tells of no press
     if (await this.#isTaken(code)) return 'conflict';
     try {
       if (!(await this.#assign(slot, code))) {
@@ -58,7 +77,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
         else await this.#kglobalaccel.unRegister(actionId(slot));
         return 'conflict';
       }
-      this.#shortcuts.set(slot, { code, callback, isDown: false });
+      this.#shortcuts.set(slot, { code, callback, isDown: false, pressedAt: 0, toldAt: 0 });
       await this.#listen();
       return true;
     } catch (error) {
@@ -118,11 +137,8 @@ export class KDEShortcutManager implements DesktopShortcuts {
       .getService(SERVICE)
       .getInterface(`/component/${COMPONENT_NAME}`, 'org.kde.kglobalaccel.Component');
     await component.$subscribe('globalShortcutPressed', (_, action: string) => this.#press(action));
-    await component.$subscribe('globalShortcutReleased', (_, action: string) => {
-      const shortcut = this.#find(action);
-      if (shortcut) shortcut.isDown = false;
-    });
-    this.#tellsReleases = 'globalShortcutReleased' in component.$signals; // older versions don't
+    await component.$subscribe('globalShortcutReleased', (_, action: string) => this.#release(action));
+    this.#hearsReleases = 'globalShortcutReleased' in component.$signals; // older versions don't
     const daemon = await this.#bus
       .getService('org.freedesktop.DBus')
       .getInterface('/org/freedesktop/DBus', 'org.freedesktop.DBus');
@@ -130,6 +146,19 @@ export class KDEShortcutManager implements DesktopShortcuts {
       if (name === SERVICE && owner) void this.#registerAgain();
     });
     this.#isListening = true;
+    await this.#leaveKeeper();
+  }
+
+  /** KWin itself gives our keys back when we are killed: no program of ours can, which may be killed with us. */
+  async #leaveKeeper(): Promise<void> {
+    const kwin = { destination: 'org.kde.KWin', path: '/Scripting', interface: 'org.kde.kwin.Scripting' };
+    try {
+      await this.#bus.requestName(BUS_NAME, 0); // by which it sees that we are there
+      await this.#bus.invoke({ ...kwin, member: 'loadScript', signature: 'ss', body: [KEEPER, 'vorlen'] });
+      await this.#bus.invoke({ ...kwin, member: 'start' });
+    } catch (error) {
+      debugLogger.debug('No KWin to give hotkeys back', { reason: (error as Error).message }, 'hotkey');
+    }
   }
 
   /** KDE's service was started anew, and knows nobody yet. */
@@ -139,25 +168,39 @@ export class KDEShortcutManager implements DesktopShortcuts {
       const isOurs = await this.#assign(slot, shortcut.code).catch(() => false);
       debugLogger.info("KDE's shortcuts were restarted", { slot, isOurs }, 'hotkey');
     }
+    await this.#leaveKeeper();
   }
 
-  /** A key that is held is told of again and again. */
   #press(action: string): void {
-    const shortcut = this.#find(action);
-    if (!shortcut) debugLogger.debug('KDE told of an unknown hotkey', { action }, 'hotkey');
-    if (!shortcut || shortcut.isDown) return;
-    shortcut.isDown = this.#tellsReleases;
+    const shortcut = this.#shortcuts.get(slotOf(action));
+    if (!shortcut) {
+      debugLogger.debug('KDE told of an unknown hotkey', { action }, 'hotkey');
+      return;
+    }
+    const now = performance.now();
+    const isRepeated = now - shortcut.toldAt < (shortcut.isDown ? LONGEST_DELAY_MS : SHORTEST_PRESS_MS);
+    Object.assign(shortcut, { toldAt: now, isDown: this.#hearsReleases });
+    if (isRepeated) return;
+    shortcut.pressedAt = now;
     shortcut.callback();
   }
 
-  /** Some versions give the name that people read: "Vorlen dictation", or "Vorlen" alone. */
-  #find(action: string): Shortcut | undefined {
-    return this.#shortcuts.get(action.replace(/^Vorlen ?/, '') || 'dictation');
+  /** Under X11 KDE 6 also tells of releases while a key is held: right after the press, and right before a repeat. */
+  #release(action: string): void {
+    const slot = slotOf(action);
+    const shortcut = this.#shortcuts.get(slot);
+    const now = performance.now();
+    if (!shortcut || (!this.#isWayland && now - shortcut.pressedAt < SHORTEST_PRESS_MS)) return;
+    Object.assign(shortcut, { toldAt: now, isDown: false });
+    setTimeout(() => this.emit('released', slot), RELEASE_DELAY_MS);
   }
 }
 
+/** Some versions give the name that people read: "Vorlen dictation", or "Vorlen" alone. */
+const slotOf = (action: string) => action.replace(/^Vorlen ?/, '') || 'dictation';
+
 export async function openKDEShortcuts(env: NodeJS.ProcessEnv): Promise<DesktopShortcuts | undefined> {
-  if (!env.XDG_CURRENT_DESKTOP?.toLowerCase().includes('kde')) return undefined;
+  if (!isKDE(env)) return undefined;
   const bus = await openSessionBus(env);
   if (!bus) return undefined;
   try {

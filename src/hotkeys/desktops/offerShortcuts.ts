@@ -1,18 +1,21 @@
 import type { MessageBus, MethodDescriptor } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
 
-const NAME = 'com.halvora.App';
+export const BUS_NAME = 'com.halvora.App';
 const PATH = '/com/halvora/App';
 /** For whoever answers over the bus. */
 const TIME_LIMIT_MS = 5000;
 /** Nothing comes in, nothing goes out. */
 const NO_VALUES: MethodDescriptor = ['', '', [], []];
 
-export type ShortcutMethod = 'Toggle' | 'ToggleAgent' | 'ToggleMeeting';
+export type ShortcutMethod = 'Toggle' | 'ToggleAgent' | 'ToggleMeeting' | 'Cancel';
+
+/** What calls a method, after the `dbus-send` and its options. */
+export const shortcutCall = (method: ShortcutMethod) => `--dest=${BUS_NAME} ${PATH} ${BUS_NAME}.${method}`;
 
 /** What a desktop that holds the hotkey itself must run at each press. */
 export const shortcutCommand = (method: ShortcutMethod) =>
-  `dbus-send --session --type=method_call --dest=${NAME} ${PATH} ${NAME}.${method}`;
+  `dbus-send --session --type=method_call ${shortcutCall(method)}`;
 
 export async function openSessionBus(env: NodeJS.ProcessEnv): Promise<MessageBus | undefined> {
   try {
@@ -33,14 +36,14 @@ export async function openSessionBus(env: NodeJS.ProcessEnv): Promise<MessageBus
 export async function offerShortcuts(
   callbacks: Partial<Record<ShortcutMethod, () => void>>,
   env: NodeJS.ProcessEnv,
-): Promise<{ close(): void } | undefined> {
+): Promise<MessageBus | undefined> {
   const bus = await openSessionBus(env);
   if (!bus) return undefined;
   try {
-    await bus.requestName(NAME, 0);
+    await bus.requestName(BUS_NAME, 0);
     const methods = Object.fromEntries(Object.keys(callbacks).map((method) => [method, NO_VALUES]));
-    bus.exportInterface(callbacks, PATH, { name: NAME, methods });
-    return { close: () => void bus.connection.end() };
+    bus.exportInterface(callbacks, PATH, { name: BUS_NAME, methods });
+    return bus;
   } catch (error) {
     debugLogger.debug('No shortcuts over the session bus', { error }, 'hotkey');
     bus.connection.end();

@@ -29,6 +29,8 @@ export const CAPTURE = '__capture__';
 /** Tells when one hotkey is pressed and released, whichever application has the focus. Each system has its own. */
 export interface KeyListener extends EventEmitter<KeyListenerEvents> {
   isAvailable(): boolean;
+  /** Whether it could tell of this hotkey: not everybody may read the keyboard. */
+  canHear(hotkey: string): Promise<boolean>;
   /** Whether it tells of this hotkey now. */
   serves(hotkey: string | null): boolean;
   /** Watches this hotkey in place of another; changes nothing when it does already. */

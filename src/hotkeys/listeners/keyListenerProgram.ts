@@ -39,6 +39,19 @@ export class KeyListenerProgram extends EventEmitter<KeyListenerEvents> implemen
     return this.#findBinary() !== undefined;
   }
 
+  async canHear(hotkey: string): Promise<boolean> {
+    const binary = this.#findBinary();
+    if (!binary) return false;
+    const trial = spawn(binary, [hotkey], { stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true });
+    trial.on('error', () => {});
+    for await (const line of createInterface(trial.stdout)) {
+      if (line !== 'READY') continue;
+      trial.kill();
+      return true;
+    }
+    return false;
+  }
+
   serves(hotkey: string | null): boolean {
     return this.#listening?.isReady === true && this.#listening.hotkey === hotkey;
   }

@@ -200,6 +200,14 @@ export function useHotkeyCapture(field: RefObject<HTMLElement | null>, options: 
     };
   }, [platform]);
 
+  // Another window may take the keyboard; WebKit doesn't tell the field that it has lost it.
+  const onWindowLeft = useEffectEvent(() => void (capture.current && cancel()));
+  useEffect(() => {
+    const leave = () => onWindowLeft();
+    window.addEventListener('blur', leave);
+    return () => window.removeEventListener('blur', leave);
+  }, []);
+
   useEffect(
     () => () => {
       capture.current = undefined;
