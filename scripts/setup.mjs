@@ -99,7 +99,15 @@ const llamaPackages = `
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const inProject = (path) => join(root, path);
 
-/** Afterwards `node` and all other commands are the project's own. */
+/** Gets only the npm packages ready, for those who run nothing of ours. */
+export function setUpPackages() {
+  refuseOldNode();
+  const turn = waitForTurn(root);
+  installPackages();
+  closeSync(turn);
+}
+
+/** Afterwards, as after `setUpPackages`, `node` and all other commands are the project's own. */
 export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
   refuseOldNode();
   const turn = waitForTurn(root);
@@ -114,7 +122,6 @@ export async function setUp({ virtualDesktop, tests = false, llama = tests }) {
   await systemIsReady;
   // The one script that has to run: it gets the project's Node, which doesn't start without one of Debian's packages.
   if (!existsSync(inProject('node_modules/.bin/node'))) npm('rebuild', 'node');
-  process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
   fill('resources/bin', 'Building the C programs', ['native'], buildPrograms);
   // Nothing here runs them, but they must stay whole.
   if (tests) fill('dist/windows', 'Building those for Windows', ['native'], buildWindowsPrograms);
@@ -209,9 +216,11 @@ function filesIn(path) {
 
 /** None of it needs a Debian package, so both can be installed side by side. */
 function installPackages() {
-  if (packagesAreInstalled()) return;
-  console.log('Installing packages …');
-  npm('ci', '--ignore-scripts');
+  if (!packagesAreInstalled()) {
+    console.log('Installing packages …');
+    npm('ci', '--ignore-scripts');
+  }
+  process.env.PATH = inProject('node_modules/.bin') + delimiter + process.env.PATH;
 }
 
 function npm(...args) {

@@ -2,12 +2,8 @@ import { setUp, start } from './setup.mjs';
 
 await setUp({ virtualDesktop: true, tests: true });
 
-const checks = [
-  ['biome', 'check'],
-  ...['main', 'pages', 'tests'].map((part) => ['tsc', '-p', `tsconfig.${part}.json`]),
-];
-const results = await Promise.all(checks.map(([command, ...args]) => start(command, args)));
-const failed = checks.filter((_, i) => results[i] !== 0).map((check) => check.join(' '));
+const failed = [];
+if ((await start('node', ['scripts/check.mjs'])) !== 0) failed.push('npm run check');
 if ((await start('vitest', ['run', ...process.argv.slice(2)])) !== 0) failed.push('vitest');
 
 if (failed.length > 0) {
