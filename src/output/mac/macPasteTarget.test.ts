@@ -46,8 +46,9 @@ test.each<[PasteTargetSnapshot, now: string | undefined, text: string, reason: s
 test('a field is read until the text is there, but no more once it cannot be read', async () => {
   const target = new MacPasteTarget(programs.env);
   programs.add('osascript', 'printf "%s\\n" old');
-  const before = await target.capturePasteTargetSnapshot(7);
-  expect(before).toEqual(held('old'));
+  const before = held('old');
+  // Whoever answers late goes unheard: the paste doesn't wait.
+  await expect.poll(() => target.capturePasteTargetSnapshot(7)).toEqual(before);
   const verify = () => target.verifyPasteCompleted(7, 'new', before, { delayMs: 0 });
   expect(await verify()).toMatchObject({ attempts: 3, reason: 'unchanged', length: 3 });
   programs.add('osascript', 'exit 1');
