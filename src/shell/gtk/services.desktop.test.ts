@@ -383,7 +383,7 @@ dbus.Interface(service, 'org.freedesktop.DBus.Mock').EmitSignal(*json.load(sys.s
     service.emit(name, 'ActionInvoked', 'us', 1, 'default');
     await expectSeen(seen, 'clicked');
     for (const title of ['Asked', 'Answered']) await notify({ title, about: 'question' });
-    await expect.poll(() => service.asked.join()).toMatch(/ 0 "" "Asked".* 2 "" "Answered"/s);
+    await expect.poll(() => service.asked.join()).toMatch(/"Asked".*CloseNotification 2\b.*"Answered"/s);
   });
 
   test.each([

@@ -26,7 +26,10 @@ def show(title, body='', clickable=False, replaces=0):
         # Some desktops show the default action as a button, so it needs a label.
         actions = ['default', title] if clickable else []
         sender = GLib.get_application_name()
-        request = GLib.Variant('(susssasa{sv}i)', (sender, replaces, '', title, text, actions, {}, -1))
+        request = GLib.Variant('(susssasa{sv}i)', (sender, 0, '', title, text, actions, {}, -1))
+        if replaces:  # the desktop's own way would change it where nobody looks any more
+            closed = GLib.Variant('(u)', (replaces,))
+            bus.ask(SERVICE, PATH, SERVICE, 'CloseNotification', closed, lambda _: None, lambda _: None)
         bus.ask(SERVICE, PATH, SERVICE, 'Notify', request, lambda number: answer.give(*number), refused)
         _listen()
 
