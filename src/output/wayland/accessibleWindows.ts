@@ -45,9 +45,12 @@ async function connect(env: NodeJS.ProcessEnv): Promise<MessageBus | undefined> 
   const session = await openSessionBus(env);
   if (!session) return undefined;
   const address = { destination: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Bus' };
-  const DBUS_SESSION_BUS_ADDRESS = await session.invoke<string>({ ...address, member: 'GetAddress' });
-  session.connection.end();
-  return openSessionBus({ DBUS_SESSION_BUS_ADDRESS });
+  try {
+    const DBUS_SESSION_BUS_ADDRESS = await session.invoke<string>({ ...address, member: 'GetAddress' });
+    return await openSessionBus({ DBUS_SESSION_BUS_ADDRESS });
+  } finally {
+    session.connection.end();
+  }
 }
 
 /** Fails when none of the program's windows has the focus. */

@@ -143,9 +143,9 @@ test('who refuses is asked again only after a restart', async () => {
 });
 
 test.each([
-  ['the portal ends', () => portal.releaseName(`${PORTAL}.Desktop`)],
-  ['we do', (keyboard: PortalKeyboard) => keyboard.stopAsking()],
-])('a question that goes away because %s is no refusal', async (_, end) => {
+  ['the portal', true, () => portal.releaseName(`${PORTAL}.Desktop`)],
+  ['us', false, (keyboard: PortalKeyboard) => keyboard.stopAsking()],
+])('a question goes away with %s, and comes again: %s', async (_, isAskedAgain, end) => {
   const isAsked = Promise.withResolvers<void>();
   answer = () => {
     isAsked.resolve();
@@ -156,5 +156,5 @@ test.each([
   await isAsked.promise;
   await end(keyboard);
   expect(await result).toBeUndefined();
-  expect(keyboard.isRefused).toBe(false);
+  expect(keyboard.isRefused).toBe(!isAskedAgain);
 });

@@ -74,8 +74,9 @@ export class PortalKeyboard {
     return 'portal';
   }
 
-  /** Takes the question from the screen. */
+  /** Before we end: takes the question from the screen, and asks no other. */
   stopAsking(): void {
+    this.#isRefused = true;
     if (this.#unanswered) this.#drop(this.#unanswered);
   }
 
