@@ -7,7 +7,10 @@ pipewire >/dev/null 2>&1 &
 # It leaves the machine's sound cards alone. Older versions are told so in files, and also to do without a session bus.
 settings=$XDG_CONFIG_HOME/wireplumber
 mkdir -p "$settings/main.lua.d" "$settings/bluetooth.lua.d"
-echo 'alsa_monitor.enabled = false; default_access.enabled = false' >"$settings/main.lua.d/60-virtual.lua"
+cat >"$settings/main.lua.d/60-virtual.lua" <<SETTINGS
+alsa_monitor.enabled = false
+default_access.properties["enable-flatpak-portal"] = false
+SETTINGS
 echo 'bluez_monitor.enabled = false' >"$settings/bluetooth.lua.d/60-virtual.lua"
 { wireplumber --profile=policy || wireplumber; } >/dev/null 2>&1 &
 pipewire-pulse >/dev/null 2>&1 &
