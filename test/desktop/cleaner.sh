@@ -15,4 +15,5 @@ for try in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 22 23 24 25 26 
   kill -s $signal $found 2>/dev/null
   sleep 0.05
 done
+rm -f "$(readlink "$folder/lock")"
 rm -rf "$folder"

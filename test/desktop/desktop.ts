@@ -1,6 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
@@ -112,6 +112,7 @@ export class Desktop implements AsyncDisposable {
     const screen = ['-screen', '0', size, '-fbdir', this.#folder, '-noreset', '-displayfd', '1'];
     this.screenDisplay = `:${await this.#serve('Xvfb', screen)}`;
     this.env.DISPLAY = this.screenDisplay;
+    this.#lockDisplay(`/tmp/.X${this.screenDisplay.slice(1)}-lock`);
     this.env.DBUS_SESSION_BUS_ADDRESS = await this.#serve('dbus-daemon', [
       this.isWhole ? '--session' : `--config-file=${beside('bus.conf')}`,
       '--nofork',
@@ -125,6 +126,19 @@ export class Desktop implements AsyncDisposable {
       /^DISPLAY=/,
     );
     for (const [, name = '', value = ''] of (await start).matchAll(/(\w+)=(\S*)/g)) this.env[name] = value;
+  }
+
+  /**
+   * A screen that has chosen its number itself locks it for nobody: a GNOME, Plasma or sway that starts beside it would
+   * take its socket for a forgotten one, and remove it. The lock is that of the cleaner, which lives as long.
+   */
+  #lockDisplay(lock: string): void {
+    try {
+      writeFileSync(lock, `${this.#cleaner.pid}\n`.padStart(11));
+      symlinkSync(lock, path.join(this.#folder, 'lock'));
+    } catch {
+      // One that another user has forgotten does as well: only they can remove it.
+    }
   }
 
   /** Starts a program in the desktop; it is ended with the desktop. */
