@@ -146,19 +146,20 @@ export class KDEShortcutManager extends EventEmitter<DesktopShortcutsEvents> imp
       if (name === SERVICE && owner) void this.#registerAgain();
     });
     this.#isListening = true;
-    await this.#leaveKeeper();
+    this.#leaveKeeper();
   }
 
   /** KWin itself gives our keys back when we are killed: no program of ours can, which may be killed with us. */
-  async #leaveKeeper(): Promise<void> {
+  #leaveKeeper(): void {
     const kwin = { destination: 'org.kde.KWin', path: '/Scripting', interface: 'org.kde.kwin.Scripting' };
-    try {
-      await this.#bus.requestName(BUS_NAME, 0); // by which it sees that we are there
-      await this.#bus.invoke({ ...kwin, member: 'loadScript', signature: 'ss', body: [KEEPER, 'vorlen'] });
-      await this.#bus.invoke({ ...kwin, member: 'start' });
-    } catch (error) {
-      debugLogger.debug('No KWin to give hotkeys back', { reason: (error as Error).message }, 'hotkey');
-    }
+    // All at once: one that is busy answers too late for the last to be asked at all.
+    Promise.all([
+      this.#bus.requestName(BUS_NAME, 0), // by which it sees that we are there
+      this.#bus.invoke({ ...kwin, member: 'loadScript', signature: 'ss', body: [KEEPER, 'vorlen'] }),
+      this.#bus.invoke({ ...kwin, member: 'start' }),
+    ]).catch(({ message }: Error) => {
+      debugLogger.debug('No KWin to give hotkeys back', { reason: message }, 'hotkey');
+    });
   }
 
   /** KDE's service was started anew, and knows nobody yet. */
@@ -168,7 +169,7 @@ export class KDEShortcutManager extends EventEmitter<DesktopShortcutsEvents> imp
       const isOurs = await this.#assign(slot, shortcut.code).catch(() => false);
       debugLogger.info("KDE's shortcuts were restarted", { slot, isOurs }, 'hotkey');
     }
-    await this.#leaveKeeper();
+    this.#leaveKeeper();
   }
 
   #press(action: string): void {
