@@ -8,12 +8,11 @@ import { quitVorlen, recordings, startVorlen, watchCapsule } from '../test/vorle
 import { measureLongDictations } from './tools/measureLongDictations.ts';
 import { measureRecognition } from './tools/measureRecognition.ts';
 import { median } from './tools/median.ts';
-import { familyOf, memoryOf, processorTimeOf } from './tools/processes.ts';
+import { familyOf, memoryOf } from './tools/processes.ts';
 
-const DICTATIONS = 20;
+const DICTATIONS = 10;
 const SECONDS = 5;
 const LONG_SECONDS = [10, 60, 600];
-const IDLE_MS = 60_000;
 
 /** The road of a dictation, stage by stage, as the log and the screen of a running application tell it. */
 export default async function dictation() {
@@ -68,11 +67,6 @@ export default async function dictation() {
     note('key up to the text in the editor', arrived - released);
   }
 
-  await pause(10_000);
-  const family = familyOf(application);
-  const spent = processorTimeOf(family);
-  await pause(IDLE_MS);
-  const idle = processorTimeOf(family) - spent;
   await quitVorlen(desktop);
 
   const waits = await measureLongDictations(LONG_SECONDS);
@@ -101,7 +95,6 @@ export default async function dictation() {
       note: 'with a recogniser as slow as the full model, 0.7 s for 25 s',
     })),
     { name: 'memory of all processes while dictating', value: memoryDictating, unit: 'MB' },
-    { name: 'processor time of an idle minute', value: (idle / IDLE_MS) * 100, unit: '% of a core' },
   ];
 }
 

@@ -10,7 +10,8 @@ import { median } from './tools/median.ts';
 import { processorTimeOf } from './tools/processes.ts';
 
 const TONES = 25;
-const IDLE_MS = 180_000;
+/** In which everything that looks regularly does so once. */
+const IDLE_MS = 30_000;
 
 /** What noticing and hearing a meeting takes. */
 export default async function meetings() {

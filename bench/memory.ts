@@ -5,10 +5,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { type Desktop, startDesktop } from '../test/desktop/desktop.ts';
 import { processesOf } from '../test/shell.ts';
 import { quitVorlen, rememberSetting, startVorlen } from '../test/vorlen.ts';
-import { familyOf, memoryOf } from './tools/processes.ts';
+import { familyOf, memoryOf, processorTimeOf } from './tools/processes.ts';
 
-/** After a minute a closed control panel gives up its page, and npm what it needed to start. */
+/** After a minute a closed control panel gives up its page. */
 const REST_MS = 70_000;
+/** Half of it passes until npm gives up what it needed to start. */
+const BARE_REST_MS = 50_000;
+/** Part of the rest. */
+const IDLE_MS = 30_000;
 
 const model = join(import.meta.dirname, '../resources/corvena-model/v3_e2e_rnnt_');
 const ONNX_RUNTIME = `
@@ -19,7 +23,10 @@ const ONNX_RUNTIME = `
 
 type Part = 'npm' | 'main process' | 'desktop host and dictation page' | 'recogniser';
 
-/** What the application weighs while it waits for its key, beside the same parts with nothing of ours in them. */
+/**
+ * What the application costs while it waits for its key: processor time, and memory beside that of the same parts with
+ * nothing of ours in them.
+ */
 export default async function memory() {
   await using desktop = await startDesktop();
   desktop.start('xfce4-panel', ['--disable-wm-check'], { stdio: 'ignore' });
@@ -28,7 +35,11 @@ export default async function memory() {
   await quitVorlen(desktop);
   const npm = await startVorlen(desktop);
   await desktop.keys.tap('alt+F4');
-  await pause(REST_MS);
+  await pause((REST_MS - IDLE_MS) / 2);
+  const spent = processorTimeOf(familyOf(npm.pid as number));
+  await pause(IDLE_MS);
+  const idle = processorTimeOf(familyOf(npm.pid as number)) - spent;
+  await pause((REST_MS - IDLE_MS) / 2);
   const weigh = (text: string) => memoryOf(processesOf(desktop, text).flatMap(familyOf));
   const all = memoryOf(familyOf(npm.pid as number));
   const ours: Record<Part, number> = {
@@ -54,6 +65,7 @@ export default async function memory() {
     figure('all processes', all),
     figure('floor: the same parts, bare', floor),
     figure('above the floor', 100 * (all / floor - 1), '%'),
+    { name: 'processor time at rest', value: (100 * idle) / IDLE_MS, unit: '% of a core' },
   ];
 }
 
@@ -65,7 +77,7 @@ async function weighBareParts(desktop: Desktop): Promise<Record<Part, number>> {
   const npm = desktop.start('npm', ['start', '--silent'], { cwd: folder.path });
   const recogniser = desktop.start(process.execPath, ['--input-type=module', '-e', ONNX_RUNTIME]);
   const page = desktop.start('/usr/bin/python3', ['-Es', join(import.meta.dirname, 'tools/emptyPage.py')]);
-  await pause(REST_MS);
+  await pause(BARE_REST_MS);
   const [npmItself = 0, ...node] = familyOf(npm.pid as number);
   return {
     npm: memoryOf([npmItself]),

@@ -13,23 +13,26 @@ import { recordings } from '../../test/vorlen.ts';
 import { median } from './median.ts';
 
 const ROUNDS = 3;
-/** So much faster than people speak: the recogniser still keeps up. */
-const TEMPO = 10;
+/** So much is handed to the recorder at once. */
+const PART_SECONDS = 10;
+const BYTES_PER_SECOND = 32_000;
 /** What the full model takes for a piece of 25 seconds. */
 const PIECE_MS = 700;
 const PIECE_BYTES = 25 * 64_000;
 
-/** The full model, where this user has it, else the small one, slowed down. */
-async function startEngine() {
+/** The full model, where this user has it, else the small one, which takes as long when `isSlow`. */
+async function startEngine(isSlow: () => boolean) {
   const userData = join(homedir(), '.config/Vorlen-development');
   const worker = new OnnxWorkerClient();
   const hasFullModel = existsSync(
     join(userData, 'model-cache/corvena/corvena-v3-e2e-rnnt/v3_e2e_rnnt_encoder.onnx'),
   );
   let turn = Promise.resolve();
+  let underWay = 0;
   const request: typeof worker.request = async (method, payload, options) => {
-    const reply = await worker.request(method, payload, options);
-    if (method === 'corvena.transcribe' && !hasFullModel) {
+    underWay++;
+    const reply = await worker.request(method, payload, options).finally(() => underWay--);
+    if (method === 'corvena.transcribe' && !hasFullModel && isSlow()) {
       const { pcmBuffer } = payload as { pcmBuffer: Uint8Array };
       turn = turn.then(() => pause((PIECE_MS * pcmBuffer.length) / PIECE_BYTES));
       await turn;
@@ -42,11 +45,11 @@ async function startEngine() {
     { worker: { request, on: worker.on.bind(worker) }, env: {} },
   );
   await engine.start();
-  return { engine, stop: () => worker.stop() };
+  return { engine, isBusy: () => underWay > 0, stop: () => worker.stop() };
 }
 
-/** Runs in the page: its recorder hears a recording again and again, faster than anybody speaks. */
-async function speakQuickly(seconds: number, tempo: number): Promise<void> {
+/** Runs in the page: its recorder hears what `say` hands it, a recording that begins anew at its end. */
+async function replaceMicrophone(): Promise<void> {
   const graph = new AudioContext();
   const file = await fetch('speech.wav');
   const samples = (await graph.decodeAudioData(await file.arrayBuffer())).getChannelData(0);
@@ -59,15 +62,13 @@ async function speakQuickly(seconds: number, tempo: number): Promise<void> {
       this.port = port1;
       port2.onmessage = () => port2.postMessage(null);
       let block = 0;
-      const timer = setInterval(() => {
-        for (let i = 0; i < tempo && block < seconds * 20; i++, block++) {
+      const say = (seconds: number) => {
+        for (const end = block + seconds * 20; block < end; block++) {
           const start = (block * blockLength) % (samples.length - blockLength);
           port2.postMessage(samples.slice(start, start + blockLength));
         }
-        if (block < seconds * 20) return;
-        clearInterval(timer);
-        document.title = 'said';
-      }, 50);
+      };
+      Object.assign(globalThis, { say });
     }
   } as never;
 }
@@ -77,7 +78,9 @@ export async function measureLongDictations(lengths: number[]): Promise<number[]
   const stage = await openTestShell({});
   cpSync(join(appFolder, 'dist/pages'), stage.folder, { recursive: true });
   cpSync(recordings.at(-1)?.file ?? '', join(stage.folder, 'speech.wav'));
-  const { engine, stop } = await startEngine();
+  let isReleased = false;
+  let heardBytes = 0;
+  const { engine, isBusy, stop } = await startEngine(() => isReleased);
   let text = Promise.withResolvers<void>();
   let ready = Promise.withResolvers<void>();
   const answers: Record<string, (...args: never[]) => unknown> = {
@@ -86,7 +89,10 @@ export async function measureLongDictations(lengths: number[]): Promise<number[]
       const { text } = await engine.transcribeDictation(audio);
       return { success: true, text };
     },
-    'recorded-samples': (id: string, samples: Uint8Array) => engine.recordings.add(id, samples),
+    'recorded-samples': (id: string, samples: Uint8Array) => {
+      heardBytes += samples.length;
+      engine.recordings.add(id, samples);
+    },
     'recording-over': (id: string) => engine.recordings.end(id),
     'take-unfinished-recordings': () => [],
     'unregister-cancel-hotkey': () => ready.resolve(),
@@ -108,11 +114,18 @@ export async function measureLongDictations(lengths: number[]): Promise<number[]
     const times: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       [text, ready] = [Promise.withResolvers(), Promise.withResolvers()];
+      [isReleased, heardBytes] = [false, 0];
       await page.load();
       await ready.promise;
-      await page.run(`(${speakQuickly})(${seconds}, ${TEMPO})`);
+      await page.run(`(${replaceMicrophone})()`);
       page.send('start-dictation');
-      while ((await page.run('document.title')) !== 'said') await pause(10);
+      while (!(await page.run('Boolean(globalThis.say)'))) await pause(10);
+      for (let said = PART_SECONDS; said <= seconds; said += PART_SECONDS) {
+        await page.run(`say(${PART_SECONDS})`);
+        // People speak more slowly: with them the recogniser keeps up.
+        while (heardBytes < (said - 0.1) * BYTES_PER_SECOND || isBusy()) await pause(1);
+      }
+      isReleased = true;
       const released = performance.now();
       page.send('stop-dictation');
       await text.promise;
