@@ -204,7 +204,8 @@ export class Desktop implements AsyncDisposable {
       });
       return window;
     }
-    const title = await output('xdotool', ['getwindowfocus', 'getwindowname'], this.env);
+    // Nothing may have it, for which xdotool has no words.
+    const title = await output('xdotool', ['getwindowfocus', 'getwindowname'], this.env).catch(() => '');
     // The window manager keeps the keyboard when nobody else wants it.
     return /^(Xfwm4|mutter guard window|)$/.test(title) ? undefined : { title };
   }

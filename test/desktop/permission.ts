@@ -14,7 +14,10 @@ export async function allowPasting(desktop: Desktop, ask: () => Promise<unknown>
   };
   if (desktop.env.XDG_CURRENT_DESKTOP === 'KDE') {
     const store = 'org.freedesktop.impl.portal.PermissionStore';
-    await call(store, `${store}.SetPermission`, 'kde-authorized', 'true', 'remote-desktop', '', "['yes']");
+    // Newer portals know us by our desktop entry, older ones by no name.
+    for (const program of ['halvora', '']) {
+      await call(store, `${store}.SetPermission`, 'kde-authorized', 'true', 'remote-desktop', program, "['yes']");
+    }
     await ask();
     return;
   }

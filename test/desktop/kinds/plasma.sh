@@ -1,6 +1,8 @@
 # A real Plasma, drawn without a graphics card.
 kded=$(command -v kded6 || command -v kded5)
 export KDE_FULL_SESSION=true KDE_SESSION_VERSION="${kded#*kded}" QT_QUICK_BACKEND=software KWIN_COMPOSE=Q
+# KWin lends its keyboard to the portal only when it finds that among the programs of its menu.
+[ "$KDE_SESSION_VERSION" = 5 ] || export XDG_MENU_PREFIX=plasma-
 xset r off # KWin repeats keys itself, and would take the server's repeats for releases
 
 # Where a container refuses the program's file capability, it can't be started. A copy has none; it must keep the name.
