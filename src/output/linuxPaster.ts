@@ -84,7 +84,7 @@ export class LinuxPaster implements Paster {
     const text = followsDictation ? this.#joiner.join(given, target) : given;
     const isTooLate = meantFor && !isSameWindow(meantFor, target);
     // A locked screen would take it for a password.
-    if (isLocked || (target.isElsewhere && !isNative) || isTooLate) {
+    if (isLocked || target.isBackground || (target.isElsewhere && !isNative) || isTooLate) {
       return this.#leave(text, isNative, 'notTaken');
     }
 

@@ -23,6 +23,8 @@ export interface PasteTarget extends FocusedWindow {
   needsShiftInsert: boolean;
   /** No window told its class or program. */
   isUnknown: boolean;
+  /** No program's window has the keyboard. */
+  isBackground?: boolean;
   /** The kernel's code of the key that writes "v" in the person's layout. */
   vKey?: number;
 }
@@ -82,7 +84,7 @@ export async function detectPasteTarget(
   const native = session.isWayland && !xClass ? await nativeWindows.focused(session) : undefined;
   const names = [xClass || native?.name, await programName(pid)];
   const signals = names.flatMap((name) => (name ? [name.toLowerCase()] : []));
-  return { ...window, nativeId: native?.id, ...classifyTarget(signals) };
+  return { ...window, nativeId: native?.id, isBackground: native?.isBackground, ...classifyTarget(signals) };
 }
 
 /** Our helper tells all at once; xdotool takes three runs, and the one of Debian 12 doesn't know classes. */

@@ -16,7 +16,15 @@ export async function allowPasting(desktop: Desktop, ask: () => Promise<unknown>
     const store = 'org.freedesktop.impl.portal.PermissionStore';
     // Newer portals know us by our desktop entry, older ones by no name.
     for (const program of ['halvora', '']) {
-      await call(store, `${store}.SetPermission`, 'kde-authorized', 'true', 'remote-desktop', program, "['yes']");
+      await call(
+        store,
+        `${store}.SetPermission`,
+        'kde-authorized',
+        'true',
+        'remote-desktop',
+        program,
+        "['yes']",
+      );
     }
     await ask();
     return;

@@ -55,8 +55,8 @@ export class KwinWindows {
   async #connect() {
     const bus = await openSessionBus(this.#env);
     if (!bus) return undefined;
-    const tell = (id: string, name: string) => this.#hear({ id, name });
-    bus.exportInterface({ tell }, US.path, { name: US.name, methods: { tell: ['ss', '', [], []] } });
+    const tell = (id: string, name: string, isBackground: boolean) => this.#hear({ id, name, isBackground });
+    bus.exportInterface({ tell }, US.path, { name: US.name, methods: { tell: ['ssb', '', [], []] } });
     await bus.getId(); // by then we have a name there
     return { bus, file: await writeScript(`${bus.name}`) };
   }
@@ -67,7 +67,8 @@ async function writeScript(busName: string): Promise<string> {
   const path = join(tmpdir(), `kwin-active-window-${randomUUID()}.js`);
   const script = `const window = workspace.activeWindow || workspace.activeClient; // the latter until Plasma 5
 const about = window ? [window.internalId, window.resourceClass] : ["", ""];
-callDBus("${busName}", "${US.path}", "${US.name}", "tell", String(about[0]), String(about[1]));
+const isBackground = Boolean(window && window.desktopWindow);
+callDBus("${busName}", "${US.path}", "${US.name}", "tell", String(about[0]), String(about[1]), isBackground);
 `;
   await writeFile(path, script, { flag: 'wx', mode: 0o600 });
   process.once('exit', () => {

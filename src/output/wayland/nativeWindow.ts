@@ -4,4 +4,6 @@ export interface NativeWindow {
   id: string;
   /** Its class, or its program. */
   name: string;
+  /** The desktop's own, behind all others: what is pasted there becomes a file. */
+  isBackground?: boolean;
 }

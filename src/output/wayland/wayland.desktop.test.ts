@@ -57,14 +57,6 @@ describe.each(['gnome', 'plasma'] as const)('%s', (kind) => {
     },
   );
 
-  test.runIf(kind === 'gnome')('a sentence that no window takes waits on the clipboard', async () => {
-    const { clipboard } = stage.shell;
-    await clipboard.write({ text: 'copied' });
-    await dictate('раз');
-    await manager.leave();
-    expect(await clipboard.readText()).toBe('раз');
-  });
-
   test.runIf(kind === 'plasma')(
     'its history of the clipboard has what was copied, not what was dictated',
     async () => {
@@ -84,8 +76,17 @@ describe.each(['gnome', 'plasma'] as const)('%s', (kind) => {
       await keys.tap('ctrl+c');
       await expect.poll(history).toContain('copied');
       await dictate('dictated');
-      await manager.leave();
+      await dictate('after it');
       expect(await history()).not.toContain('dictated');
     },
   );
+
+  test('a sentence that no window takes waits on the clipboard', async () => {
+    const { keys } = stage.desktop;
+    await dictate('раз');
+    await manager.leave(); // it pastes nothing more
+    const editor = await stage.desktop.openEditor();
+    await keys.tap('ctrl+v');
+    await expect.poll(editor.text).toBe('раз');
+  });
 });
