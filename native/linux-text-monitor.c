@@ -11,6 +11,10 @@
 // Then it watches the text field until this program is ended, and tells each new text:
 //
 //   CHANGED_B64:BASE64    in UTF-8
+//
+//   linux-text-monitor --look
+//
+// Reads nothing, watches nothing, and writes READ_ONLY if what has the focus is a text that nobody can change.
 
 #include <atspi/atspi.h>
 #include <signal.h>
@@ -53,16 +57,24 @@ static AtspiAccessible *find_focused(AtspiAccessible *element) {
   return found;
 }
 
+static bool is_field(AtspiAccessible *element) {
+  return element && (has_state(element, ATSPI_STATE_EDITABLE) ||
+                     atspi_accessible_get_role(element, NULL) == ATSPI_ROLE_TEXT);
+}
+
+// A text field, if several claim to have the focus: a desktop may take its whole screen for a window that always has it.
 static AtspiAccessible *find_focused_of_desktop(void) {
   AtspiAccessible *desktop = atspi_get_desktop(0);
   AtspiAccessible *found = NULL;
   int programs = atspi_accessible_get_child_count(desktop, NULL);
-  for (int i = 0; i < programs && !found; i++) {
+  for (int i = 0; i < programs && !is_field(found); i++) {
     AtspiAccessible *program = atspi_accessible_get_child_at_index(desktop, i, NULL);
     int windows = program ? atspi_accessible_get_child_count(program, NULL) : 0;
-    for (int j = 0; j < windows && !found; j++) {
+    for (int j = 0; j < windows && !is_field(found); j++) {
       AtspiAccessible *window = atspi_accessible_get_child_at_index(program, j, NULL);
-      if (window && has_state(window, ATSPI_STATE_ACTIVE)) found = find_focused(window);
+      AtspiAccessible *focused = window && has_state(window, ATSPI_STATE_ACTIVE) ? find_focused(window) : NULL;
+      if (!found || is_field(focused)) g_set_object(&found, focused);
+      g_clear_object(&focused);
       g_clear_object(&window);
     }
     g_clear_object(&program);
@@ -102,8 +114,18 @@ static void hear(AtspiEvent *event, void *data) {
   g_boxed_free(ATSPI_TYPE_EVENT, event);
 }
 
-int main(void) {
+// Other things without a text of their own, such as a cell of a table, may still take one.
+static bool is_read_only(AtspiAccessible *element) {
+  return is_field(element) && !has_state(element, ATSPI_STATE_EDITABLE);
+}
+
+int main(int count, char **arguments) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody listens to us any more
+  if (count > 1 && g_str_equal(arguments[1], "--look")) {
+    AtspiAccessible *focused = atspi_init() > 1 ? NULL : find_focused_of_desktop();
+    if (is_read_only(focused)) say("READ_ONLY");
+    return 0;
+  }
   while (getchar() != EOF) continue;
   Field field = {0};
   if (atspi_init() > 1 || !(field.element = find_focused_of_desktop())) {

@@ -65,8 +65,9 @@ const desktopPackages = `
   xvfb
 `;
 
-/** Those of tests alone: of other desktops, a player of music, and the compiler for Windows. */
+/** Those of tests alone: of other desktops, a browser, a player of music, and the compiler for Windows. */
 const testPackages = `
+  chromium
   gcc-mingw-w64-x86-64-win32
   gnome-keyring
   gnome-settings-daemon

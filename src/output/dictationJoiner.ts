@@ -38,6 +38,11 @@ export class DictationJoiner {
     this.#last = { text, target, lastInput: canTell ? lastInput : undefined, at: performance.now() };
   }
 
+  /** To be called when it turns out that the target had no place for it. */
+  forget(): void {
+    this.#last = undefined;
+  }
+
   #isUntouched(last: LastText, target: PasteTarget): boolean {
     if (!isSameWindow(last.target, target)) return false;
     const canTell = last.lastInput !== undefined && !this.#isHotkeySeen();

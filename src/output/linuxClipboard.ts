@@ -1,8 +1,6 @@
 import type { ClipboardContent, Selection, ShellClipboard } from '../shell/contract.ts';
-import type { NativeClipboard } from './wayland/nativeClipboard.ts';
+import { type NativeClipboard, NOT_TO_BE_REMEMBERED } from './wayland/nativeClipboard.ts';
 
-/** Programs that keep a history of the clipboard leave out what has this format. Password managers set it, too. */
-const NOT_TO_BE_REMEMBERED = { 'x-kde-passwordManagerHint': Buffer.from('secret') };
 /** KDE marks so what it offers in place of a program that has ended, and lets nobody put it back over another content. */
 const ONLY_WHERE_NOTHING_IS = 'application/x-kde-onlyReplaceEmpty';
 
@@ -42,6 +40,17 @@ export class LinuxClipboard {
    */
   async timesRead(windowId: string | undefined, isNative: boolean): Promise<number | undefined> {
     if (!isNative) return windowId ? this.#shell.timesRead(Number(windowId)) : undefined;
+    return this.timesReadByAnybody(isNative);
+  }
+
+  /** Whether it was read, and not for a field, as far as anybody can tell. */
+  async isReadInVain(windowId: string | undefined, isNative: boolean): Promise<boolean> {
+    if (isNative) return this.#native.isReadByHistoryAlone;
+    return windowId !== undefined && this.#shell.isReadInVain(Number(windowId));
+  }
+
+  async timesReadByAnybody(isNative: boolean): Promise<number | undefined> {
+    if (!isNative) return this.#shell.timesRead();
     if (!this.#native.isHidden) return this.#native.timesRead;
     const read = await this.#shell.timesRead();
     return read && read - 1; // GNOME itself reads each text once, to keep it when its program ends
@@ -49,6 +58,6 @@ export class LinuxClipboard {
 
   /** For a text that is taken back as soon as it is pasted. */
   writeInPassing(text: string, isNative: boolean): Promise<void> {
-    return this.write({ text, formats: NOT_TO_BE_REMEMBERED }, isNative);
+    return this.write({ text, formats: { [NOT_TO_BE_REMEMBERED]: Buffer.from('secret') } }, isNative);
   }
 }

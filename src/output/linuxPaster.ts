@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { debugLogger } from '../base/debugLogger.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { PasteOptions, PasteOutcome } from './common/outputChannels.ts';
-import { DictationJoiner, isSameWindow, partFrom } from './dictationJoiner.ts';
+import { DictationJoiner, isSameWindow } from './dictationJoiner.ts';
 import type { LinuxClipboard } from './linuxClipboard.ts';
 import { chooseKeystroke, pasteLinux, SHIFT_INSERT } from './linuxPaste.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
@@ -10,6 +10,7 @@ import { PassingText } from './passingText.ts';
 import { type Pasted, type Paster, say } from './paster.ts';
 import { detectPasteTarget, focusedXWindow, type PasteTarget } from './pasteTarget.ts';
 import type { PasteTools } from './pasteTools.ts';
+import { WaitingText } from './waitingText.ts';
 import { NativeWindows } from './wayland/nativeWindows.ts';
 import { PortalKeyboard } from './wayland/portalKeyboard.ts';
 
@@ -17,8 +18,6 @@ import { PortalKeyboard } from './wayland/portalKeyboard.ts';
 const RESTORE_DELAYS = { linux: 200, linux_kde_wayland: 600 };
 /** The desktop's question closes, and the keyboard returns to the window from before. */
 const FOCUS_MS = 200;
-/** Nobody pastes by hand sooner. */
-const SOON_MS = 1000;
 
 interface World {
   env: NodeJS.ProcessEnv;
@@ -48,8 +47,7 @@ export class LinuxPaster implements Paster {
   readonly #clipboard: LinuxClipboard;
   readonly #shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>;
   readonly #joiner: DictationJoiner;
-  /** The text that waits for its person on the clipboard. */
-  #left = { text: '', at: Number.NEGATIVE_INFINITY };
+  readonly #waiting: WaitingText;
 
   constructor(
     shell: Pick<Shell, 'clipboard' | 'notify' | 'power'>,
@@ -60,6 +58,7 @@ export class LinuxPaster implements Paster {
     this.#portal = new PortalKeyboard(env, () => say(shell, 'question'));
     this.#nativeWindows = new NativeWindows(env);
     this.#clipboard = clipboard;
+    this.#waiting = new WaitingText(clipboard);
     this.#shell = shell;
     const focusedWindow = () => focusedXWindow(getLinuxSessionInfo(env), tools, env);
     this.#joiner = new DictationJoiner(focusedWindow, isHotkeySeen);
@@ -78,14 +77,21 @@ export class LinuxPaster implements Paster {
     const [target, isLocked] = await Promise.all([
       detectPasteTarget(session, this.#tools, this.#nativeWindows, this.#env),
       this.#shell.power.isLocked(),
+      this.#waiting.look(),
     ]);
     // On its way from X11 to KWin 6 a text would forget that it isn't to be remembered.
     const isNative = session.isPlasma6 || (session.isWayland && Boolean(target.isElsewhere));
     const text = followsDictation ? this.#joiner.join(given, target) : given;
+    /** For its person to paste. */
+    const leave = async (why: 'notTaken' | 'refused'): Promise<Pasted> => {
+      await this.#waiting.add(given, isNative, target.windowId);
+      say(this.#shell, why);
+      return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
+    };
     const isTooLate = meantFor && !isSameWindow(meantFor, target);
     // A locked screen would take it for a password.
     if (isLocked || target.isBackground || (target.isElsewhere && !isNative) || isTooLate) {
-      return this.#leave(text, isNative, 'notTaken');
+      return leave('notTaken');
     }
 
     const keystroke = chooseKeystroke(target, session);
@@ -104,7 +110,7 @@ export class LinuxPaster implements Paster {
       await this.#clipboard.write({ text }, isNative, 'primary'); // for whoever pastes by hand with the middle button
       throw error;
     });
-    if (method === 'refused') return this.#leave(text, isNative, method);
+    if (method === 'refused') return leave(method);
     if (method === 'allowed') {
       await pause(FOCUS_MS);
       await passingText.takeBack();
@@ -122,12 +128,17 @@ export class LinuxPaster implements Paster {
 
     const finish = async () => {
       if (method !== 'xdotool-type') {
-        if (!(await passingText.isTaken())) return this.#leave(text, isNative, 'notTaken');
+        if (!(await passingText.isTaken())) return leave('notTaken');
         if (followsDictation) await this.#joiner.remember(text, target);
-        await passingText.untilDone();
+        const isReadOnly = this.#tools.isFocusReadOnly();
+        if (!(await passingText.untilDone()) || (await isReadOnly)) {
+          this.#joiner.forget();
+          return leave('notTaken');
+        }
       }
       await pause(session.isKde ? RESTORE_DELAYS.linux_kde_wayland : RESTORE_DELAYS.linux);
       await passingText.takeBack();
+      this.#waiting.resume();
     };
     const failed = (error: Error) =>
       debugLogger.warn('The clipboard could not be put back', { error }, 'clipboard');
@@ -140,15 +151,5 @@ export class LinuxPaster implements Paster {
 
   stopAsking(): void {
     this.#portal.stopAsking();
-  }
-
-  /** For its person to paste. What was left just before can't have been pasted yet, and stays before it. */
-  async #leave(given: string, isNative: boolean, why: 'notTaken' | 'refused'): Promise<Pasted> {
-    const before = performance.now() - this.#left.at < SOON_MS ? this.#left.text : '';
-    const text = before + partFrom(before, given);
-    this.#left = { text, at: performance.now() };
-    await this.#clipboard.write({ text }, isNative);
-    say(this.#shell, why);
-    return { outcome: describe({ fallback: true, reason: 'no-edit-field' }) };
   }
 }

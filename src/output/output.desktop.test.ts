@@ -134,8 +134,8 @@ test('what somebody makes of a pasted text is told, until the monitor is stopped
     .poll(() => desktop.keys.type('!').then(() => edits.at(-1)?.newFieldValue), { interval: 200 })
     .toMatch(/^привет!+$/);
   await desktop.keys.tap('ctrl+a');
-  await desktop.keys.type('пока');
-  await expect.poll(() => edits.at(-1)).toEqual({ originalText, newFieldValue: 'пока' });
+  await desktop.keys.type('bye');
+  await expect.poll(() => edits.at(-1)).toEqual({ originalText, newFieldValue: 'bye' });
 
   monitor.stopMonitoring();
   await expect.poll(() => stage.processes('linux-text-monitor')).toEqual([]);

@@ -49,11 +49,15 @@ export class PassingText {
     return (await this.#untilRead(1, LONGEST_WAIT_MS)) !== 0;
   }
 
-  /** Fulfilled when nobody needs it any longer, as far as anybody can tell. */
-  async untilDone(): Promise<void> {
-    // Some programs look at the text themselves before the field that gets it does, and some desktops do, too.
-    const read = this.#passage.isNative ? undefined : await this.#untilRead(2, LONGEST_BETWEEN_READINGS_MS);
+  /**
+   * Fulfilled when nobody needs it any longer, as far as anybody can tell. False if it was read, and not for a field:
+   * some programs look at the text themselves before the field that gets it does, and some desktops do, too.
+   */
+  async untilDone(): Promise<boolean> {
+    const { windowId, isNative } = this.#passage;
+    const read = isNative ? undefined : await this.#untilRead(2, LONGEST_BETWEEN_READINGS_MS);
     if (read === undefined) await pause(LONGEST_BETWEEN_READINGS_MS);
+    return !(await this.#clipboard.isReadInVain(windowId, isNative));
   }
 
   /** Unless its person has copied something else meanwhile. */

@@ -54,13 +54,14 @@ const TERMINAL_CLASSES = [
   'warp',
   'termius',
   'waveterm',
-  'kgx', // GNOME's Console
+  'kgx', // GNOME's Console, which native windows call by the next name
+  'gnome.console',
   'ptyxis',
   'blackbox',
   'roxterm',
   'cool-retro-term',
 ];
-const SHIFT_INSERT_PROGRAMS = ['konsole', 'xterm', 'rxvt', 'emacs', 'gvim'];
+const SHIFT_INSERT_PROGRAMS = ['konsole', 'xterm', 'rxvt', 'mlterm', 'emacs', 'gvim'];
 
 /** From the lower-case names that a window gives of itself: its class and its program. */
 export function classifyTarget(signals: string[]): Omit<PasteTarget, keyof FocusedWindow> {

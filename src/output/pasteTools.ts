@@ -5,6 +5,8 @@ import { findOnPath, resolveBinaryPath } from '../base/processUtils.ts';
 import { askTool } from '../base/runTool.ts';
 
 const CACHE_TTL_MS = 30_000;
+/** The text is where it belongs by then, and only the clipboard waits. */
+const LOOK_LIMIT_MS = 3000;
 
 /** Which ways of pasting this machine has. Answers that can change while we run are asked again after 30 s. */
 export class PasteTools {
@@ -31,6 +33,13 @@ export class PasteTools {
   resolveLinuxFastPasteBinary(): string | null {
     this.#fastPaste ??= this.#findHelper('linux-fast-paste') ?? null;
     return this.#fastPaste;
+  }
+
+  /** Whether a text has the focus that nobody can change. Few programs tell. */
+  async isFocusReadOnly(): Promise<boolean> {
+    const helper = this.#findHelper('linux-text-monitor');
+    if (!helper) return false;
+    return (await askTool(helper, ['--look'], { limitMs: LOOK_LIMIT_MS, env: this.#env })) === 'READ_ONLY';
   }
 
   async isYdotoolDaemonRunning(): Promise<boolean> {

@@ -441,6 +441,8 @@ export interface ShellClipboard {
    * when nobody can tell, as after another program has taken the clipboard.
    */
   timesRead(windowId?: number): Promise<number | undefined>;
+  /** Whether the program with this window has read it and had no field for it, as far as anybody can tell. */
+  isReadInVain(windowId: number): Promise<boolean>;
   /** Leaves what was written to somebody who still offers it when the application has ended. */
   outlive(): Promise<void>;
 }

@@ -85,6 +85,9 @@ export class FakeClipboard {
   async timesRead(_windowId?: number) {
     return this.readings;
   }
+  async isReadInVain(_windowId: number) {
+    return false;
+  }
   async outlive() {}
 }
 

@@ -33,6 +33,12 @@ def answer(channel, _condition):
     if question.strip() == 'focus':
         window.present_with_time(0)
         when_focused(lambda: print('true', flush=True))
+    elif question.strip() == 'lock':
+        view.set_editable(False)
+        print('true', flush=True)
+    elif question.strip() == 'hide':
+        scroller.hide()
+        print('true', flush=True)
     else:
         print(json.dumps(text()), flush=True)
     return True

@@ -9,6 +9,10 @@ export interface Editor {
   text(): Promise<string>;
   /** Brings it to the front; fulfilled when it has the keyboard. */
   focus(): Promise<void>;
+  /** Lets nobody change the text any longer. */
+  lock(): Promise<void>;
+  /** Leaves the window without its text field. */
+  hide(): Promise<void>;
   close(): void;
 }
 
@@ -19,7 +23,7 @@ export async function talkToEditor(program: ChildProcess, title: string): Promis
   const { stdin, stdout } = program;
   if (!stdin || !stdout) throw new Error('the editor needs pipes');
   const answers = createInterface(stdout)[Symbol.asyncIterator]();
-  const ask = async (question: 'text' | 'focus'): Promise<string> => {
+  const ask = async (question: 'text' | 'focus' | 'lock' | 'hide'): Promise<string> => {
     stdin.write(`${question}\n`);
     const answer = await answers.next();
     if (answer.done) throw new Error('the editor has ended');
@@ -29,6 +33,8 @@ export async function talkToEditor(program: ChildProcess, title: string): Promis
     title,
     text: () => ask('text'),
     focus: async () => void (await ask('focus')),
+    lock: async () => void (await ask('lock')),
+    hide: async () => void (await ask('hide')),
     close: () => void program.kill(),
   };
   await editor.focus();

@@ -4,6 +4,7 @@ import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { debugLogger } from '../../base/debugLogger.ts';
 import type { ClipboardContent, Selection } from '../../shell/contract.ts';
+import { getLinuxSessionInfo } from '../linuxSession.ts';
 
 const LIMIT_MS = 3000;
 /** How our helper ends then. */
@@ -12,6 +13,8 @@ const HIDDEN = 2;
 /** All names of a text, the best one first. */
 const TEXT = ['text/plain;charset=utf-8', 'UTF8_STRING', 'text/plain', 'STRING'];
 const PICTURE = 'image/png';
+/** Programs that keep a history of the clipboard leave out what has this format. Password managers set it, too. */
+export const NOT_TO_BE_REMEMBERED = 'x-kde-passwordManagerHint';
 
 /** The clipboard of a Wayland desktop's own windows; see `linux-wayland-clipboard.c`. */
 export class NativeClipboard {
@@ -22,6 +25,7 @@ export class NativeClipboard {
   /** Offers what we have copied, until somebody copies something else. */
   #offer: ChildProcess | undefined;
   #timesRead = 0;
+  #timesReadByHistory = 0;
 
   constructor(helper = '', env = process.env) {
     this.#helper = helper;
@@ -48,6 +52,7 @@ export class NativeClipboard {
     program.unref();
     if (selection !== 'primary') this.#offer = program;
     this.#timesRead = 0;
+    this.#timesReadByHistory = 0;
     program.once('exit', (code) => {
       this.isHidden ||= code === HIDDEN;
       if (this.#offer === program) this.#offer = undefined;
@@ -56,6 +61,9 @@ export class NativeClipboard {
     const lines = createInterface(program.stdout);
     lines.on('line', (type) => {
       if (TEXT.includes(type)) this.#timesRead++;
+      // KDE's history reads each text, until Plasma 5 twice, and then asks whether it is to be remembered.
+      const mostByHistory = getLinuxSessionInfo(this.#env).isPlasma6 ? 1 : 2;
+      if (type === NOT_TO_BE_REMEMBERED) this.#timesReadByHistory = Math.min(this.#timesRead, mostByHistory);
     });
     await Promise.race([once(lines, 'line'), once(program, 'exit')]);
     return !this.isHidden;
@@ -64,6 +72,10 @@ export class NativeClipboard {
   /** How often our text was read. Undefined when somebody else has copied something. */
   get timesRead(): number | undefined {
     return this.#offer && this.#timesRead;
+  }
+
+  get isReadByHistoryAlone(): boolean {
+    return this.#offer !== undefined && this.#timesRead > 0 && this.#timesRead === this.#timesReadByHistory;
   }
 
   async #ask(command: string, selection?: Selection, types: string[] = []): Promise<Buffer | undefined> {

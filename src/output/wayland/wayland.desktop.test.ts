@@ -9,12 +9,15 @@ import { ClipboardManager } from '../clipboardManager.ts';
 describe.each(['gnome', 'plasma'] as const)('%s', (kind) => {
   let stage: TestShell;
   let manager: ClipboardManager;
+  let notices: unknown[] = [];
   shareStage(
     async () => {
       const opened = await openTestShell({}, { kind });
-      manager = new ClipboardManager(opened.shell, { env: opened.desktop.env });
+      const notify = async (notice: unknown) => notices.push(notice) > 0;
+      manager = new ClipboardManager({ ...opened.shell, notify }, { env: opened.desktop.env });
       manager.preWarm();
       await allowPasting(opened.desktop, () => manager.askPermission());
+      notices = []; // one was about the question
       return opened;
     },
     (opened) => {
@@ -22,6 +25,21 @@ describe.each(['gnome', 'plasma'] as const)('%s', (kind) => {
     },
   );
   const dictate = (text: string) => manager.pasteText(text, { followsDictation: true });
+
+  test('sentences that no window takes wait on the clipboard', async () => {
+    const { desktop } = stage;
+    const locked = await desktop.openEditor('Locked');
+    await locked.lock();
+    await dictate('раз');
+    await dictate('два');
+    await expect.poll(() => notices).toHaveLength(2);
+    locked.close();
+    await dictate('три');
+    await expect.poll(() => notices).toHaveLength(3);
+    const editor = await desktop.openEditor();
+    await desktop.keys.tap('ctrl+v');
+    await expect.poll(editor.text).toBe('раз два три');
+  });
 
   test.each(['wayland', 'x11'])(
     'a window of %s gets sentences in place of what is marked, and the clipboard has what was copied last',
@@ -80,13 +98,4 @@ describe.each(['gnome', 'plasma'] as const)('%s', (kind) => {
       expect(await history()).not.toContain('dictated');
     },
   );
-
-  test('a sentence that no window takes waits on the clipboard', async () => {
-    const { keys } = stage.desktop;
-    await dictate('раз');
-    await manager.leave(); // it pastes nothing more
-    const editor = await stage.desktop.openEditor();
-    await keys.tap('ctrl+v');
-    await expect.poll(editor.text).toBe('раз');
-  });
 });

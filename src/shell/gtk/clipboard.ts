@@ -61,6 +61,7 @@ export function createClipboard(host: HostConnection, environment = process.env)
       await ask('write', { ...content, selection });
     },
     timesRead: (window) => ask('timesRead', { window }),
+    isReadInVain: (window) => ask('isReadInVain', { window }),
     async outlive() {
       if (!ours || isEmpty(ours) || (await host.call('clipboard.handOver'))) return;
       const keeper = spawn('/usr/bin/python3', ['-Es', '-m', 'host.clipboard_keeper'], {

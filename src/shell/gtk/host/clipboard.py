@@ -4,8 +4,9 @@ import time
 
 from gi.repository import Gdk, Gtk
 
-from .owner import TEXT_TARGETS, Owner, program_of
+from .owner import TEXT_TARGETS, Owner
 from .pipe import Later, after, callback, command, emit
+from .readers import program_of
 
 # A silent program holds nobody up for longer, and a slow one isn't asked for more formats after a second.
 SILENT_MS = 1000
@@ -22,7 +23,7 @@ _owners = {'clipboard': Owner(Gdk.SELECTION_CLIPBOARD), 'primary': Owner(Gdk.SEL
 @command('clipboard.write')
 def write(text=None, formats={}, selection='clipboard'):
     for owner in _owners.values():
-        owner.readings.clear()
+        owner.readers.clear()
     _owners[selection].offer(text, formats)
 
 
@@ -31,8 +32,18 @@ def times_read(window=None):
     """How often the program with this window, or any, has read what was written last; None when others own it."""
     if not _owners['clipboard'].is_owner():
         return None
-    readings = [owner.readings for owner in _owners.values()]
-    return sum(each.total() if window is None else each[program_of(window)] for each in readings)
+    return sum(reader.readings for reader in _readers(window))
+
+
+@command('clipboard.isReadInVain')
+def is_read_in_vain(window):
+    return any(reader.had_no_field() for reader in _readers(window))
+
+
+def _readers(window):
+    program = None if window is None else program_of(window)
+    readers = [reader for owner in _owners.values() for reader in owner.readers.items()]
+    return [reader for its_program, reader in readers if program in (None, its_program)]
 
 
 @command('clipboard.handOver')

@@ -1,10 +1,11 @@
 """What a selection offers to other programs."""
 
-from collections import Counter
+from collections import defaultdict
 
 from gi.repository import Gdk, Gtk
 
 from .pipe import callback
+from .readers import Reader, is_chromium, program_of
 
 TEXT_TARGETS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'STRING']
 
@@ -16,10 +17,11 @@ class Owner:
         self.atom = atom
         self.widget = Gtk.Invisible()
         self.widget.connect('selection-get', callback(self.answer))
+        self.widget.connect('selection-request-event', callback(self.hear))
         self.widget.connect('selection-clear-event', callback(self.forget))
         self.text = None
         self.formats = {}
-        self.readings = Counter()  # how often each program has read it
+        self.readers = defaultdict(Reader)  # by their programs
 
     def offer(self, text=None, formats={}):
         if text is None and not formats:
@@ -46,14 +48,16 @@ class Owner:
         request = Gtk.get_current_event()
         is_foreign = request and request.type == Gdk.EventType.SELECTION_REQUEST
         reader = request.requestor if is_foreign else self.widget.get_window()
-        self.readings[program_of(reader.get_xid())] += 1
+        self.readers[program_of(reader.get_xid())].readings += 1
+
+    def hear(self, _widget, request):
+        window = request.requestor.get_xid()
+        if request.target.name() == 'TARGETS' and is_chromium(window):
+            reader = self.readers[program_of(window)]
+            reader.looks += reader.readings > 0
+        return False
 
     def forget(self, *_):
         self.text = None
         self.formats = {}
         return False
-
-
-def program_of(window):
-    """All ids that the X server gives to one program differ only in the lowest 21 bits."""
-    return window >> 21
