@@ -27,7 +27,7 @@ test('the channel settles the user-data folder, whose settings come after the en
   mkdirSync(userData);
   writeFileSync(join(folder, '.env'), 'HALVORA_CHANNEL=staging\nDICTATION_KEY=F7\n');
   writeFileSync(join(userData, '.env'), 'HALVORA_CHANNEL=production\nMEETING_KEY=F9\nCHAT_AGENT_KEY=F10\n');
-  const env: NodeJS.ProcessEnv = { MEETING_KEY: 'F8' };
+  const env: NodeJS.ProcessEnv = { MEETING_KEY: 'F8', XDG_SESSION_TYPE: 'tty', WAYLAND_DISPLAY: 'wayland-1' };
   const shell = createFakeShell({ isPackaged: true, folders: { app: folder, appData: folder } });
 
   prepareProcess(shell, env, 'linux');
@@ -39,6 +39,8 @@ test('the channel settles the user-data folder, whose settings come after the en
     DICTATION_KEY: 'F7',
     MEETING_KEY: 'F8',
     CHAT_AGENT_KEY: 'F10',
+    XDG_SESSION_TYPE: 'wayland',
+    WAYLAND_DISPLAY: 'wayland-1',
   });
 });
 

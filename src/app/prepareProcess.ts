@@ -23,6 +23,8 @@ export function prepareProcess(
   // The pages' automatic theme is to be the light one there, whatever the system prefers.
   if (platform === 'win32') app.setTheme('light');
   win32?.setAppId(`com.brindlelabs.halvora${channel === 'production' ? '' : `.${channel}`}`);
+  // A desktop that was started from a console leaves "tty" there.
+  if (env.WAYLAND_DISPLAY) env.XDG_SESSION_TYPE = 'wayland';
   // Desktop portals remember permissions by this name.
   if (platform === 'linux') app.setDesktopFileName('halvora.desktop');
 }

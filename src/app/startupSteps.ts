@@ -1,6 +1,7 @@
 import { debugLogger } from '../base/debugLogger.ts';
 import { i18nMain } from '../base/i18nMain.ts';
 import type { HotkeyStatus } from '../hotkeys/common/hotkeyChannels.ts';
+import { describeProblem } from '../hotkeys/keyListenerWiring.ts';
 import type { Shell, ShellApp } from '../shell/contract.ts';
 
 const PROGRAM_FOLDERS = ['/usr/local/bin', '/opt/homebrew/bin', '/usr/bin', '/bin', '/usr/sbin', '/sbin'];
@@ -106,10 +107,11 @@ export function sayWhyItEnds({ dialogs }: Pick<Shell, 'dialogs'>, lastWords: str
 }
 
 /** For whoever started the application from a terminal. */
-export function sayHowToDictate(status: HotkeyStatus | null, mode: 'push' | 'tap'): void {
-  if (!status) console.log('Vorlen is running, but another program holds every key that it tried.');
-  else if ('problem' in status)
-    console.log(`Vorlen is running. ${i18nMain.t(status.problem, { lng: 'en' })}`);
-  else if (mode === 'tap') console.log(`Vorlen is running: press ${status.hotkey}, speak, press it again.`);
-  else console.log(`Vorlen is running: hold ${status.hotkey} in any application and speak.`);
+export function sayHowToDictate(status: HotkeyStatus, mode: 'push' | 'tap'): void {
+  const { hotkey, problem } = status;
+  const { why, help } = describeProblem(status, 'en');
+  if (problem) console.log(`Vorlen is running. ${why}. ${help}`);
+  else if (!hotkey || mode === 'tap')
+    console.log(`Vorlen is running: press ${hotkey ?? 'your shortcut'}, speak, press it again.`);
+  else console.log(`Vorlen is running: hold ${hotkey} in any application and speak.`);
 }

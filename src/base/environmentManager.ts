@@ -16,6 +16,7 @@ const PERSISTED_KEYS = [
   'LLAMA_GPU_BACKEND',
   'LLAMA_VULKAN_ENABLED',
   'DICTATION_KEY',
+  'OWN_SHORTCUT',
   'CHAT_AGENT_KEY',
   'MEETING_KEY',
   'ACTIVATION_MODE',
@@ -97,6 +98,14 @@ export class EnvironmentManager {
   }
   saveDictationKey(hotkey: string): Saved {
     return this.#save('DICTATION_KEY', hotkey);
+  }
+
+  /** Whether a shortcut of the desktop, which knows none of our keys, has called us. */
+  hasOwnShortcut(): boolean {
+    return this.#get('OWN_SHORTCUT') === 'true';
+  }
+  saveOwnShortcut(): void {
+    if (!this.hasOwnShortcut()) this.#save('OWN_SHORTCUT', 'true');
   }
 
   /** `AGENT_KEY` is its name in older files. */

@@ -25,12 +25,20 @@ let shell: FakeShell;
 let keyboard: Keyboard;
 let mode: ActivationMode;
 let hotkeys: ReturnType<typeof createHotkeys>;
+/** What a shortcut of the desktop calls, where the application offers that. */
+let callFromDesktop: (() => void) | undefined;
+let hasOwnShortcut: boolean;
 let panel: FakeWindow;
 let settingsWindow: FakeWindow;
 
 const settle = () => vi.advanceTimersByTimeAsync(10);
 
-async function start(startMode: ActivationMode, hotkey = 'F8', platform: NodeJS.Platform = 'linux') {
+async function start(
+  startMode: ActivationMode,
+  hotkey = 'F8',
+  platform: NodeJS.Platform = 'linux',
+  session = 'x11',
+) {
   mode = startMode;
   const settings = {
     getActivationMode: () => mode,
@@ -39,12 +47,20 @@ async function start(startMode: ActivationMode, hotkey = 'F8', platform: NodeJS.
     saveActivationMode(to: ActivationMode) {
       mode = to;
     },
+    hasOwnShortcut: () => hasOwnShortcut,
+    saveOwnShortcut() {
+      hasOwnShortcut = true;
+    },
   };
   const windowManager = new WindowManager(shell);
   hotkeys = createHotkeys(shell, settings as unknown as EnvironmentManager, windowManager, {
     platform,
-    env: { XDG_SESSION_TYPE: 'x11' },
+    env: { XDG_SESSION_TYPE: session },
     listener: keyboard,
+    async offer({ Toggle }) {
+      callFromDesktop = Toggle;
+      return undefined;
+    },
   });
   await windowManager.createMainWindow();
   panel = windowManager.mainWindow as FakeWindow;
@@ -57,6 +73,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   shell = createFakeShell();
   keyboard = new Keyboard();
+  [callFromDesktop, hasOwnShortcut] = [undefined, false];
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -233,8 +250,10 @@ test.each([
   ['is closed', () => settingsWindow.destroy()],
   ['dies', () => settingsWindow.page.emit('gone', { reason: 'crashed', exitCode: 1 })],
   ['is loaded anew', () => settingsWindow.page.reload()],
+  ['loses the keyboard to another window', () => settingsWindow.blur()],
 ])('when the page that catches a hotkey %s, the old one works again', async (_, happen) => {
   await start('push');
+  settingsWindow.focus();
   await setListening(true);
   happen();
   await settle();
@@ -292,16 +311,68 @@ test('a hotkey that can’t be heard says what to do, once', async () => {
   keyboard.emit('permission-denied');
   keyboard.emit('permission-denied');
   expect(shell.notifications).toEqual([
-    { title: "The hotkey doesn't work yet", body: expect.stringContaining('usermod -aG input') },
+    { title: "Vorlen doesn't hear the keyboard", body: expect.stringContaining('usermod -aG input') },
   ]);
   expect(shell.callsTo('page.send')).toContainEqual(['linux-ptt-permission-denied']);
   const sender = { window: settingsWindow, address: '' };
   const saidInWindow = () => hotkeys.requests.getHotkeyStatus(sender);
-  expect(saidInWindow()).toEqual({ problem: 'hotkey.listener.noPermission' });
+  expect(saidInWindow()).toEqual({ hotkey: 'F8', problem: 'noPermission' });
   keyboard.emit('ready', false);
   expect(saidInWindow()).toEqual({ hotkey: 'F8' });
   expect(shell.callsTo('page.send')).toContainEqual(['hotkey-status', { hotkey: 'F8' }]);
 });
+
+test('nothing is said of the hotkey before one is registered, nor when none could be', async () => {
+  for (const key of ['F8', 'F9', 'Control+Shift+Space']) shell.shortcuts.taken.add(key);
+  const starting = start('push', '');
+  const ask = () => hotkeys.requests.getHotkeyStatus({ window: settingsWindow, address: '' });
+  expect(ask()).toBeNull();
+  await starting;
+  expect(ask()).toEqual({ hotkey: null, problem: 'taken' });
+});
+
+test('a hotkey that was just caught is named before anybody can hear it', async () => {
+  await start('push');
+  keyboard.emit('ready', false);
+  await setListening(true);
+  await hotkeys.requests.updateHotkey('F9', { window: settingsWindow, address: '' });
+  expect(shell.callsTo('page.send')).toContainEqual(['hotkey-status', { hotkey: 'F9' }]);
+});
+
+test('where only X11 windows let the shell hear their keys, the listener serves both modes', async () => {
+  await start('tap', 'F8', 'linux', 'wayland');
+  expect(keyboard.hotkey).toBe('F8');
+  keyboard.emit('ready', false);
+  keyboard.emit('key-down', 'F8');
+  await settle();
+  callFromDesktop?.(); // somebody has given that key to the desktop, too
+  keyboard.emit('key-up', 'F8');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(told()).toEqual(['toggle-dictation']);
+});
+
+test.each(['push', 'tap'] as const)(
+  'where nobody hears the hotkey, a shortcut of the desktop dictates (%s), once a press',
+  async (startMode) => {
+    await start(startMode, 'F8', 'linux', 'wayland');
+    keyboard.emit('permission-denied');
+    await settle();
+    const status = () => hotkeys.requests.getHotkeyStatus({ window: settingsWindow, address: '' });
+    const command = expect.stringMatching(/^dbus-send .*Toggle$/);
+    expect(status()).toEqual({ hotkey: null, problem: 'notHeard', command });
+
+    for (const pause of [0, 600, 40, 40, 40, 3000, 700]) {
+      await vi.advanceTimersByTimeAsync(pause);
+      callFromDesktop?.();
+    }
+    await vi.advanceTimersByTimeAsync(1000);
+    // One that was held, and two short ones.
+    expect(told()).toEqual(Array(3).fill('toggle-dictation'));
+    expect(status()).toEqual({ hotkey: null });
+    keyboard.emit('permission-denied'); // as at the next start
+    expect(status()).toEqual({ hotkey: null });
+  },
+);
 
 test('on Windows the dictation page hears why holding the hotkey does nothing', async () => {
   await start('push', 'F8', 'win32');

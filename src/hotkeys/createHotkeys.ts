@@ -1,8 +1,8 @@
-import { once } from 'node:events';
 import type { EnvironmentManager } from '../base/environmentManager.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
+import { offerShortcuts } from './desktops/offerShortcuts.ts';
 import { DictationCommands } from './dictationCommands.ts';
 import { HotkeyCapture } from './hotkeyCapture.ts';
 import { isSeenByWindows } from './hotkeyKinds.ts';
@@ -27,6 +27,7 @@ export function createHotkeys(
     platform = process.platform,
     env = process.env,
     listener = (platform === 'win32' ? new WindowsKeyManager() : new LinuxKeyManager()) as KeyListener,
+    offer = offerShortcuts,
   } = {},
 ) {
   const { dictationPanel: panel, controlPanel } = windowManager;
@@ -41,9 +42,16 @@ export function createHotkeys(
     followMacKeys(macKeys, { controlPanel, settings, hotkeyManager, commands });
     macKeys.on('error', (error) => sayWhyGlobeKeyIsDead(shell, error));
   }
-  const ready = once(hotkeyManager, 'hotkey-changed').then(([hotkey]) =>
-    hotkey ? wiring.firstStatus : null,
-  );
+  const callFromOutside = commands.createCommandCallback();
+  void wiring.firstStatus.then(() => {
+    if (hotkeyManager.hearsAllWindows) return;
+    const toggle = () => {
+      settings.saveOwnShortcut();
+      wiring.tellOfOwnShortcut();
+      callFromOutside();
+    };
+    void offer({ Toggle: toggle }, env);
+  });
   if (mac)
     setTimeout(() => checkAndNotifyAccessibility(mac, controlPanel), ACCESSIBILITY_CHECK_DELAY_MS).unref();
   windowManager.initializeHotkey = () => {
@@ -73,8 +81,8 @@ export function createHotkeys(
     onRecording(listener: (isRecording: boolean) => void) {
       commands.onRecording = listener;
     },
-    /** The first hotkey that works, or why it doesn't; null when none could be had. */
-    ready,
+    /** Fulfilled when it is known which hotkey works, or why none does. */
+    ready: wiring.firstStatus,
     start: () => macKeys?.start(),
     stop() {
       macKeys?.stop();

@@ -3,6 +3,7 @@ import { sendEvent } from '../bridge/sendEvent.ts';
 import type { ShellPower } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
 import { hotkeyChannels } from './common/hotkeyChannels.ts';
+import { oncePerPress } from './desktops/repeatedKey.ts';
 import type { Command } from './hold.ts';
 import { HoldToTalk } from './holdToTalk.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
@@ -72,6 +73,16 @@ export class DictationCommands {
   holdOnMac(): void {
     this.onPress();
     this.pushToTalk.press({ longest: LONGEST_MAC_PRESS_MS });
+  }
+
+  /** What a shortcut calls that people have given our command; it toggles whatever the mode is. */
+  createCommandCallback(): () => void {
+    return oncePerPress(() => {
+      // Whoever hears the key itself has told of this press.
+      if (this.isListeningMode || this.pushToTalk.isDown || this.tap.isDown) return;
+      this.onPress();
+      void this.toggle();
+    });
   }
 
   /** What the desktop calls at every press of the hotkey. */

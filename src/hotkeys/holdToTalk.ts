@@ -29,6 +29,10 @@ export class HoldToTalk {
     this.#run = run;
   }
 
+  get isDown(): boolean {
+    return this.#hold.kind !== 'up';
+  }
+
   get isRecording(): boolean {
     return this.#hold.kind === 'recording';
   }

@@ -52,7 +52,10 @@ export class HotkeyCapture {
     listener.stop();
     const catching = listener.startCapture?.();
 
-    const stopWatching = oncePageEnds(window, () => void this.#end(null));
+    const end = () => void this.#end(null);
+    const stopWatching = oncePageEnds(window, end);
+    // Whoever left it for another one wants the hotkey there.
+    window.once('blurred', end);
     const isOverlay = !window.isFocusable();
     if (isOverlay) {
       window.setFocusable(true);
@@ -60,6 +63,7 @@ export class HotkeyCapture {
     }
     const letGo = () => {
       stopWatching();
+      window.off('blurred', end);
       if (isOverlay && !window.isDestroyed()) window.setFocusable(false);
     };
     this.#capturing = { window, letGo };

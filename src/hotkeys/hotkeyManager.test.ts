@@ -209,7 +209,7 @@ test('when other programs have every key on KDE, the windows hear it, and anothe
   const error = 'Could not register "Alt+K". It may be in use by another application.';
   const suggestions = ['F8', 'F9', 'Control+Shift+Space'];
   expect(news()).toEqual([['hotkey-registration-failed', { hotkey: 'Alt+K', error, suggestions }]]);
-  expect([manager.getCurrentHotkey(), held()]).toEqual(['Alt+K', []]);
+  expect([manager.getCurrentHotkey(), held()]).toEqual([null, []]);
   expect(await manager.updateHotkey('F10', toggle)).toMatchObject({ success: true });
 });
 

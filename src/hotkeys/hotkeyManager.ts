@@ -14,7 +14,7 @@ import {
 } from './common/hotkeyChannels.ts';
 import type { DesktopShortcuts } from './desktops/desktopShortcuts.ts';
 import { openDesktopShortcuts } from './desktops/openDesktopShortcuts.ts';
-import { DEFAULT_HOTKEY, FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './hotkeyDefaults.ts';
+import { FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './hotkeyDefaults.ts';
 import { HotkeySlots } from './hotkeySlots.ts';
 import type { KeyListener } from './listeners/keyListener.ts';
 import { isFnUsageAvailable, readAppleFnUsageType } from './macosFnUsage.ts';
@@ -70,15 +70,10 @@ export class HotkeyManager extends EventEmitter<{
     this.#env = env;
     this.#readFnUsage = readFnUsage;
     this.#openDesktop = openDesktop;
-    this.#slots = new HotkeySlots(
-      shell.shortcuts,
-      listener,
-      platform,
-      platform === 'darwin' ? 'GLOBE' : DEFAULT_HOTKEY,
-    );
+    this.#slots = new HotkeySlots(shell.shortcuts, listener, platform);
   }
 
-  /** The dictation hotkey that works now. */
+  /** The dictation hotkey that is registered; null until one is. */
   getCurrentHotkey(): string | null {
     return this.getSlotHotkey('dictation');
   }
@@ -169,6 +164,11 @@ export class HotkeyManager extends EventEmitter<{
     return this.#slots.desktop?.name;
   }
 
+  /** Whether presses are told of in every window: under Wayland the shell's own shortcuts hear only those of X11. */
+  get hearsAllWindows(): boolean {
+    return this.desktop !== undefined || this.#env.XDG_SESSION_TYPE !== 'wayland';
+  }
+
   /** Whether that desktop tells how long the dictation hotkey is held. */
   get tellsReleases(): boolean {
     return this.#slots.desktop?.tellsReleases ?? false;
@@ -201,7 +201,6 @@ export class HotkeyManager extends EventEmitter<{
     const knowsKey = desktop.name !== 'KDE' || result.reason !== 'registration_failed';
     if (knowsKey && (await this.#tryFallbacks(saved, callback))) return true;
     if (knowsKey && desktop.name === 'KDE') {
-      this.#slots.setHotkey('dictation', saved);
       const error = i18nMain.t('hotkey.errors.registrationFailed', { hotkey: saved });
       this.#notifyHotkeyFailure(saved, { ...result, error });
       return true;

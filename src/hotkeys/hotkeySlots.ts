@@ -32,16 +32,10 @@ export class HotkeySlots {
   readonly #platform: NodeJS.Platform;
   readonly #slots = new Map<string, HotkeySlot>();
 
-  constructor(
-    shortcuts: ShellShortcuts,
-    listener: Pick<KeyListener, 'canHear'>,
-    platform: NodeJS.Platform,
-    initialHotkey: string,
-  ) {
+  constructor(shortcuts: ShellShortcuts, listener: Pick<KeyListener, 'canHear'>, platform: NodeJS.Platform) {
     this.#shortcuts = shortcuts;
     this.#listener = listener;
     this.#platform = platform;
-    this.#slots.set('dictation', { hotkey: initialHotkey, accelerator: null });
   }
 
   getHotkey(name: string): string | null {
@@ -110,11 +104,6 @@ export class HotkeySlots {
   async leaveDesktop(): Promise<void> {
     await this.desktop?.close();
     this.desktop = undefined;
-  }
-
-  /** For a hotkey that nobody holds, so that people see which one failed. */
-  setHotkey(name: string, hotkey: string): void {
-    Object.assign(this.#slots.get(name) ?? {}, { hotkey });
   }
 
   /** Whether the desktop holds the slot's key; the slot remembers it. */

@@ -5,6 +5,7 @@ import { sendEvent } from '../bridge/sendEvent.ts';
 import type { Shell } from '../shell/contract.ts';
 import type { DictationPanel } from '../windows/dictationPanel.ts';
 import { type HotkeyProblem, type HotkeyStatus, hotkeyChannels } from './common/hotkeyChannels.ts';
+import { shortcutCommand } from './desktops/offerShortcuts.ts';
 import type { DictationCommands } from './dictationCommands.ts';
 import { isModifierOnlyHotkey, isRightSideModifier, needsNativeListener } from './hotkeyKinds.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
@@ -21,7 +22,7 @@ const WAKE_DELAY_MS = 750;
 interface World {
   shell: Pick<Shell, 'notify' | 'windows'>;
   panel: Pick<DictationPanel, 'window'>;
-  settings: Pick<EnvironmentManager, 'getActivationMode'>;
+  settings: Pick<EnvironmentManager, 'getActivationMode' | 'hasOwnShortcut'>;
   hotkeyManager: HotkeyManager;
   listener: KeyListener;
   commands: DictationCommands;
@@ -48,17 +49,20 @@ export class KeyListenerWiring {
     this.#world = world;
     const { panel, settings, hotkeyManager, listener, commands, platform } = world;
 
+    const isOfModifiers = () => {
+      const hotkey = hotkeyManager.getCurrentHotkey();
+      return isModifierOnlyHotkey(hotkey) || isRightSideModifier(hotkey);
+    };
     listener.on('key-down', () => {
       if (settings.getActivationMode() === 'push') void commands.hold();
-      else commands.tap.press();
+      else commands.tap.press(isOfModifiers() ? {} : { minHold: 0 });
     });
     listener.on('key-up', () => {
       commands.pushToTalk.release();
       commands.tap.release();
     });
     listener.on('other-key', () => {
-      const hotkey = hotkeyManager.getCurrentHotkey();
-      if (isModifierOnlyHotkey(hotkey) || isRightSideModifier(hotkey)) commands.pushToTalk.interrupt();
+      if (isOfModifiers()) commands.pushToTalk.interrupt();
       commands.tap.interrupt();
     });
 
@@ -75,7 +79,7 @@ export class KeyListenerWiring {
 
     listener.on('permission-denied', () => {
       sendEvent(panel.window, hotkeyChannels.onLinuxPttPermissionDenied);
-      this.#leaveKeyToOthers('hotkey.listener.noPermission');
+      this.#leaveKeyToOthers('noPermission');
     });
     const tellPage = (reason: 'error' | 'binary_not_found', message: string) => {
       debugLogger.warn('No key listener', { reason, message }, 'hotkey');
@@ -87,21 +91,24 @@ export class KeyListenerWiring {
       tellPage('error', message);
       commands.tap.release();
       if (performance.now() - this.#startedAt > LONGEST_DELAY_MS) this.#nextDelay = FIRST_DELAY_MS;
-      if (this.#nextDelay > SHORT_DELAY_MS) this.#leaveKeyToOthers('windows.pttUnavailable');
+      if (this.#nextDelay > SHORT_DELAY_MS) this.#leaveKeyToOthers('noListener');
       clearTimeout(this.#restart);
       this.#restart = setTimeout(() => this.#listen(), this.#nextDelay);
       this.#nextDelay = Math.min(this.#nextDelay * 2, LONGEST_DELAY_MS);
     });
     listener.on('unavailable', () => {
       tellPage('binary_not_found', i18nMain.t('windows.pttUnavailable'));
-      this.#leaveKeyToOthers('windows.pttUnavailable');
+      this.#leaveKeyToOthers('noListener');
     });
 
     hotkeyManager.on('released', () => {
       if (!listener.serves(hotkeyManager.getCurrentHotkey())) commands.pushToTalk.release();
     });
-    hotkeyManager.on('hotkey-changed', () => {
+    hotkeyManager.on('hotkey-changed', (hotkey) => {
       this.#isHotkeyKnown = true;
+      // It was just caught, and is heard as soon as its page lets go of the keyboard.
+      if (hotkey && commands.isListeningMode && this.status?.hotkey)
+        this.#tellWindows({ ...this.status, hotkey });
       this.follow();
     });
   }
@@ -121,7 +128,8 @@ export class KeyListenerWiring {
     const { hotkeyManager, settings, listener, commands, platform } = this.#world;
     if (commands.isListeningMode) return;
     const hotkey = hotkeyManager.getCurrentHotkey();
-    if (needsNativeListener(hotkey, settings.getActivationMode(), platform)) {
+    const isNeeded = needsNativeListener(hotkey, settings.getActivationMode(), platform);
+    if (hotkey && (isNeeded || !hotkeyManager.hearsAllWindows)) {
       this.#startedAt = performance.now();
       listener.start(hotkey);
     } else {
@@ -150,7 +158,7 @@ export class KeyListenerWiring {
     const { hotkeyManager } = this.#world;
     const hotkey = hotkeyManager.getCurrentHotkey();
     void hotkeyManager.hold(true);
-    if (hotkey) this.#tellWindows({ hotkey });
+    this.#tellWindows(hotkey ? { hotkey } : { hotkey, problem: 'taken' });
   }
 
   /** While nobody hears how long it is held. The desktop itself may tell of that, or of a press where one is enough. */
@@ -162,11 +170,27 @@ export class KeyListenerWiring {
     }
     this.#world.commands.pushToTalk.release();
     void hotkeyManager.hold(false);
-    const reason = hotkeyManager.desktop === 'GNOME' ? 'hotkey.listener.noKeyRepeat' : problem;
-    this.#tellWindows({ problem: reason });
+    const hotkey = hotkeyManager.getCurrentHotkey();
+    if (hotkeyManager.hearsAllWindows) {
+      this.#tellOfProblem({ hotkey, problem: hotkeyManager.desktop === 'GNOME' ? 'noKeyRepeat' : problem });
+    } else if (settings.hasOwnShortcut()) {
+      this.#tellWindows({ hotkey: null });
+    } else {
+      this.#tellOfProblem({ hotkey: null, problem: 'notHeard', command: shortcutCommand('Toggle') });
+    }
+  }
+
+  /** A shortcut of the desktop called us, so people needn't be told how to have one. */
+  tellOfOwnShortcut(): void {
+    if (this.status?.problem) this.#tellWindows({ hotkey: null });
+  }
+
+  #tellOfProblem(status: HotkeyStatus): void {
+    this.#tellWindows(status);
     if (this.#hasToldWhyItFails) return;
     this.#hasToldWhyItFails = true;
-    void this.#world.shell.notify({ title: i18nMain.t('hotkey.listener.title'), body: i18nMain.t(reason) });
+    const { why, help } = describeProblem(status);
+    void this.#world.shell.notify({ title: why, body: help });
   }
 
   #tellWindows(status: HotkeyStatus): void {
@@ -175,4 +199,10 @@ export class KeyListenerWiring {
     for (const window of this.#world.shell.windows.all())
       sendEvent(window, hotkeyChannels.onHotkeyStatus, status);
   }
+}
+
+/** For people who don't see the window. */
+export function describeProblem({ problem = 'taken', command = '' }: HotkeyStatus, lng?: string) {
+  const help = i18nMain.t(`hotkey.problems.${problem}.help`, { lng });
+  return { why: i18nMain.t(`hotkey.problems.${problem}.why`, { lng }), help: `${help} ${command}`.trim() };
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { followHotkeyStatus } from '../../hotkeys/ui/useHotkeyStatus.ts';
 import { ControlPanel } from '../../settings/ui/ControlPanel.tsx';
 import { OnboardingFlow } from '../../settings/ui/OnboardingFlow.tsx';
 import { shouldShowOnboarding } from '../../settings/ui/onboarding.ts';
@@ -10,6 +11,7 @@ import { AppToaster } from './AppToaster.tsx';
 const [isOnboardingDue, engineStatus] = await Promise.all([
   shouldShowOnboarding(),
   globalThis.bridge?.getCorvenaSidecarStatus().catch(() => null),
+  followHotkeyStatus().catch(() => {}),
 ]);
 
 export default function ControlPanelWindow() {

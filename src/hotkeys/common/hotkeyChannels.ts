@@ -46,10 +46,18 @@ interface HotkeyModeInfo {
   supportsPushToTalk: boolean;
 }
 
-/** Why no key works, by the name of the text that says so. */
-export type HotkeyProblem =
-  'hotkey.listener.noPermission' | 'hotkey.listener.noKeyRepeat' | 'windows.pttUnavailable';
-export type HotkeyStatus = { hotkey: string } | { problem: HotkeyProblem };
+/** By the names of the texts that tell people of it. */
+export type HotkeyProblem = 'noPermission' | 'noKeyRepeat' | 'notHeard' | 'noListener' | 'taken';
+
+/** The one source for whatever tells people which key to press. */
+export interface HotkeyStatus {
+  /** The one that is registered; null where none could be, and where a shortcut of the desktop calls us instead. */
+  hotkey: string | null;
+  /** Why it doesn't work, if it doesn't. */
+  problem?: HotkeyProblem;
+  /** What a shortcut of the desktop can run in its place. */
+  command?: string;
+}
 
 export const hotkeyChannels = {
   /** Registers another dictation hotkey and saves it; after a refusal the old one still works. */

@@ -1,3 +1,22 @@
+/** Slower than that no key repeats, and no later does it begin to. */
+const LONGEST_INTERVAL_MS = 250;
+const LONGEST_DELAY_MS = 1000;
+
+/** For what a shortcut calls whose key repeats at a pace that nobody tells: it acts once for each press. */
+export function oncePerPress(act: () => void): () => void {
+  let last = Number.NEGATIVE_INFINITY;
+  let waiting: NodeJS.Timeout | undefined;
+  return () => {
+    const now = performance.now();
+    const gap = now - last;
+    last = now;
+    clearTimeout(waiting);
+    if (gap > LONGEST_DELAY_MS) act();
+    // The first repeat or another press: only a repeat has others behind it.
+    else if (gap > LONGEST_INTERVAL_MS) waiting = setTimeout(act, LONGEST_INTERVAL_MS);
+  };
+}
+
 /** How the keyboard repeats a key that is held, as its owner has set it. */
 export interface KeyRepeat {
   delay: number;

@@ -28,7 +28,7 @@ export function ControlPanel({ engine }: { engine: CorvenaSidecar }) {
       ) : (
         <>
           <LocalModelHealthBanner {...engine} />
-          <SettingsScreen />
+          <SettingsScreen engine={engine.status} />
         </>
       )}
       <PostMigrationDialog

@@ -1,9 +1,42 @@
+import { useTranslation } from 'react-i18next';
+import { useHotkeyStatus } from '../../hotkeys/ui/useHotkeyStatus.ts';
 import { Headline } from '../../kit/ui/Headline.tsx';
+import type { CorvenaSidecarStatus } from '../../speech/common/corvenaSidecarStatus.ts';
+import { useSettingsStore } from './settingsStore.ts';
 
-export const DailyDictationHeadline = () => (
-  <Headline
-    className="zovudude-settings-start-view"
-    title="Всё готово"
-    description={'Откройте любую программу, нажмите хоткей и\u00a0начните говорить'}
-  />
-);
+/** How to dictate, or why that wouldn't work now. */
+export function DailyDictationHeadline({ engine }: { engine?: CorvenaSidecarStatus | null }) {
+  const { t } = useTranslation();
+  const mode = useSettingsStore(({ activationMode }) => activationMode);
+  const status = useHotkeyStatus();
+  const { problem, command } = status ?? {};
+  // A banner above tells more of the engine.
+  if (engine?.available && engine.healthStatus !== 'ok') {
+    const isFailed = engine.healthStatus === 'error';
+    return (
+      <Headline
+        title={t(isFailed ? 'controlPanel.headline.engineFailed' : 'controlPanel.engine.preparing')}
+      />
+    );
+  }
+  if (problem) {
+    return (
+      <div role="alert">
+        <Headline
+          title={t(`hotkey.problems.${problem}.why`)}
+          description={t(`hotkey.problems.${problem}.help`)}
+        />
+        {command && <code className="panel-command">{command}</code>}
+      </div>
+    );
+  }
+  // What a shortcut of the desktop calls toggles in either mode.
+  const isHeld = mode === 'push' && status?.hotkey !== null;
+  return (
+    <Headline
+      className="zovudude-settings-start-view"
+      title={t('controlPanel.headline.ready')}
+      description={t(isHeld ? 'controlPanel.headline.hold' : 'controlPanel.headline.press')}
+    />
+  );
+}

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { trackTelemetryEvent } from '../../base/ui/telemetry.ts';
 import { validateHotkeyForSlot } from '../../hotkeys/ui/hotkeyValidation.ts';
 import { useHotkeyRegistration } from '../../hotkeys/ui/useHotkeyRegistration.ts';
+import { useHotkeyStatus } from '../../hotkeys/ui/useHotkeyStatus.ts';
 import { AlertDialogBox } from '../../kit/ui/DialogBoxes.tsx';
 import { useDialogs } from '../../kit/ui/useDialogs.ts';
 import { DictationSettingsPanel } from './dictationSettings/DictationSettingsPanel.tsx';
@@ -12,6 +13,7 @@ import { useSettings } from './SettingsProvider.tsx';
 export function GeneralSettingsSection() {
   const { t } = useTranslation();
   const settings = useSettings();
+  const hotkeyStatus = useHotkeyStatus();
   const { alertDialog, showAlertDialog, hideAlertDialog } = useDialogs();
   const { registerHotkey, isRegistering } = useHotkeyRegistration({
     onSuccess: settings.setDictationKey,
@@ -26,7 +28,7 @@ export function GeneralSettingsSection() {
     <>
       <AlertDialogBox {...alertDialog} onOpenChange={hideAlertDialog} onOk={() => {}} />
       <DictationSettingsPanel
-        dictationKey={settings.dictationKey}
+        dictationKey={hotkeyStatus?.hotkey ?? null}
         onHotkeyChange={registerHotkey}
         hotkeyDisabled={isRegistering}
         validateHotkey={(hotkey) => validateHotkeyForSlot(hotkey, {}, t)}

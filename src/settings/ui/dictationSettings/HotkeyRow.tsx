@@ -9,7 +9,8 @@ import { pressable } from '../../../kit/ui/pressable.ts';
 const REFUSAL_MS = 220;
 
 export interface HotkeyRowProps {
-  dictationKey: string;
+  /** Null until it is known, and where no key of ours is heard. */
+  dictationKey: string | null;
   /** Registers the hotkey; false means that it was refused. */
   onHotkeyChange: (hotkey: string) => Promise<boolean>;
   /** The system does something of its own at the Fn key. */
@@ -21,8 +22,8 @@ export interface HotkeyRowProps {
 }
 
 /** On other keyboards than a Mac's, the key has this name too. */
-export const formatHotkeyCellLabel = (hotkey: string): string =>
-  formatHotkeyLabel(hotkey).replace(/^Globe\/Fn$/, 'Fn');
+export const formatHotkeyCellLabel = (hotkey: string | null): string | null =>
+  hotkey === null ? null : formatHotkeyLabel(hotkey).replace(/^Globe\/Fn$/, 'Fn');
 
 /** Shows the hotkey; a press has the next keys be the new one. */
 export function HotkeyRow({
@@ -79,7 +80,7 @@ export function HotkeyRow({
         // biome-ignore lint/a11y/noStaticElementInteractions: only watches the field
         <div className="unseen" onBlur={({ relatedTarget }) => relatedTarget ?? row.current?.focus()}>
           <HotkeyInput
-            value={dictationKey}
+            value={dictationKey ?? ''}
             variant="zovududeSettings"
             autoFocus
             disabled={hotkeyDisabled}
