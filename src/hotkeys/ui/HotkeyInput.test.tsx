@@ -93,6 +93,15 @@ test('keys that repeat are not meant, except modifiers whose release another win
   expect(onChange.mock.calls).toEqual([['Control+K']]);
 });
 
+test('Tab leads on from the field, and is no hotkey', async () => {
+  const { onChange, field } = open('linux');
+  await settle();
+  expect(fireEvent.keyDown(field, { code: 'Tab', key: 'Tab' })).toBe(true);
+  fireEvent.keyDown(field, { code: 'ControlLeft', key: 'Control' });
+  expect(fireEvent.keyDown(field, { code: 'Tab', key: 'Tab', ctrlKey: true })).toBe(false);
+  expect(onChange.mock.calls).toEqual([['Control+Tab']]);
+});
+
 test('Escape, or a field that goes away, leaves the hotkey as it was', async () => {
   const onBlur = vi.fn();
   const { onChange, modes, field, unmount } = open('linux', { onBlur });

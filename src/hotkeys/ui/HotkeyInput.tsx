@@ -1,11 +1,12 @@
-import { Fragment, useEffect, useRef } from 'react';
+import { Fragment, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import { getPlatform } from '../../base/ui/platform.ts';
+import { HotkeyCatcher, type HotkeyCatcherOptions } from './hotkeyCatcher.ts';
 import { formatHotkeyLabel, isGlobeLikeHotkey } from './hotkeys.ts';
-import { type HotkeyCaptureOptions, useHotkeyCapture } from './useHotkeyCapture.ts';
 import './hotkeyInput.css';
 
-export interface HotkeyInputProps extends HotkeyCaptureOptions {
+export interface HotkeyInputProps extends HotkeyCatcherOptions {
   autoFocus?: boolean;
   variant?: 'default' | 'hero' | 'zovududeSettings';
 }
@@ -14,7 +15,12 @@ export interface HotkeyInputProps extends HotkeyCaptureOptions {
 export function HotkeyInput({ autoFocus = false, variant = 'default', ...options }: HotkeyInputProps) {
   const { t } = useTranslation();
   const field = useRef<HTMLButtonElement>(null);
-  const { phase, heldModifiers, message, isFnHeld, handlers } = useHotkeyCapture(field, options);
+  const [catcher] = useState(() => new HotkeyCatcher(options, getPlatform(), () => field.current?.blur()));
+  const { phase, heldModifiers, message, isFnHeld } = useStore(catcher.shown);
+  useLayoutEffect(() => {
+    catcher.options = options;
+  });
+  useEffect(() => catcher.listen(), [catcher]);
   useEffect(() => {
     if (autoFocus) field.current?.focus();
   }, [autoFocus]);
@@ -31,14 +37,18 @@ export function HotkeyInput({ autoFocus = false, variant = 'default', ...options
       tabIndex={disabled ? -1 : 0}
       data-capturing={isCapturing || undefined}
       data-capture-arming={phase === 'arming' || undefined}
-      {...handlers}
+      {...catcher.handlers}
     >
       {isCapturing ? (
         <>
           <span className="hotkey-input-indicator">
             {t(variant === 'hero' ? 'hotkeyInput.listening' : 'hotkeyInput.recording')}
           </span>
-          <CaptureHint heldModifiers={heldModifiers} isFnHeld={isFnHeld} isHero={variant === 'hero'} />
+          <CaptureHint
+            heldModifiers={isFnHeld ? [...heldModifiers, 'Fn'] : heldModifiers}
+            isFnHeld={isFnHeld}
+            isHero={variant === 'hero'}
+          />
           {message && (
             <span className="hotkey-input-message" role="alert">
               {message}

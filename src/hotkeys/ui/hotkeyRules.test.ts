@@ -2,7 +2,7 @@ import type { TFunction } from 'i18next';
 import { afterEach, expect, test, vi } from 'vitest';
 import { stubBridge } from '../../../test/bridge.ts';
 import { formatHotkeyLabel, formatHotkeyLabelForPlatform, isValidHotkeyFormat } from './hotkeys.ts';
-import { validateHotkeyForSlot } from './hotkeyValidation.ts';
+import { isNeededToType, validateHotkeyForSlot } from './hotkeyValidation.ts';
 import { getValidationMessage, normalizeHotkey, validateHotkey } from './hotkeyValidator.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -87,6 +87,13 @@ test.each([
       ]);
     if (!wanted) expect(error).toBeUndefined();
   }
+});
+
+test.each([
+  [['Tab', 'Space', 'Backspace', 'Delete', 'Up', 'Shift+A', 'Shift+1', 'Shift+Space', 'num5'], true],
+  [['F8', 'Shift+F9', 'Control+A', 'Pause', 'Home', 'Numlock', 'Control+Shift+K'], false],
+])('%j are needed to type: %s', (hotkeys, expected) => {
+  expect(hotkeys.filter((hotkey) => isNeededToType(hotkey) !== expected)).toEqual([]);
 });
 
 test('a hotkey is compared with others however they are written', () => {

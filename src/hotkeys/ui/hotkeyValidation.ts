@@ -3,6 +3,12 @@ import { getPlatform } from '../../base/ui/platform.ts';
 import type { Hotkey } from './hotkeys.ts';
 import { getValidationMessage, normalizeHotkey } from './hotkeyValidator.ts';
 
+const TYPING_KEY =
+  /^(Shift\+)?(.|num(\d|add|sub|mult|div|dec)|Space|Tab|Enter|Backspace|Delete|Left|Right|Up|Down)$/i;
+
+/** Taken from all other programs, such a key would leave people unable to write. */
+export const isNeededToType = (hotkey: string): boolean => TYPING_KEY.test(hotkey);
+
 /** Also refuses what another use already has. `excludeSlots`: their hotkeys, by the keys of their names. */
 export function validateHotkeyForSlot(
   hotkey: Hotkey,

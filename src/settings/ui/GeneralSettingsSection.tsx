@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { trackTelemetryEvent } from '../../base/ui/telemetry.ts';
-import { validateHotkeyForSlot } from '../../hotkeys/ui/hotkeyValidation.ts';
+import { isNeededToType, validateHotkeyForSlot } from '../../hotkeys/ui/hotkeyValidation.ts';
 import { useHotkeyRegistration } from '../../hotkeys/ui/useHotkeyRegistration.ts';
 import { useHotkeyStatus } from '../../hotkeys/ui/useHotkeyStatus.ts';
 import { AlertDialogBox } from '../../kit/ui/DialogBoxes.tsx';
@@ -31,7 +31,9 @@ export function GeneralSettingsSection() {
         dictationKey={hotkeyStatus?.hotkey ?? null}
         onHotkeyChange={registerHotkey}
         hotkeyDisabled={isRegistering}
-        validateHotkey={(hotkey) => validateHotkeyForSlot(hotkey, {}, t)}
+        validateHotkey={(hotkey) =>
+          isNeededToType(hotkey) ? 'People type with this key.' : validateHotkeyForSlot(hotkey, {}, t)
+        }
         onFnConflictWarning={() =>
           showAlertDialog({
             title: 'Fn используется macOS',

@@ -1,5 +1,8 @@
 import type { TFunction } from 'i18next';
 
+/** How a grant is kept in the local storage. */
+export const asFlag = { serialize: String, deserialize: (text: string) => text === 'true' };
+
 /** Somebody went past macOS's accessibility step without granting it. */
 const ACCESSIBILITY_SKIPPED_KEY = 'accessibilitySkipped';
 
