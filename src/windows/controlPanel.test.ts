@@ -66,16 +66,12 @@ test('a failing tray is no tray, and is tried again', async () => {
   expect(create).toHaveBeenCalledTimes(2);
 });
 
-test('it fits its page around its centre, but from its top once it is seen, and not while maximised', async () => {
+test('it fits its page from its top, and not while maximised', async () => {
   const { windows, window } = await openPanel();
   const before = window.getBounds();
-  window.hide();
-  windows.controlPanel.resizeControlPanelToContent(660, 500);
-  expect(window.getBounds()).toEqual({ ...before, y: before.y - 50, height: 660 });
-  window.show();
   const { bounds } = windows.controlPanel.resizeControlPanelToContent(700, 500) as { bounds: object };
   expect(window.getBounds()).toEqual(bounds);
-  expect(bounds).toEqual({ ...before, y: before.y - 50, height: 700 });
+  expect(bounds).toEqual({ ...before, height: 700 });
   expect(windows.controlPanel.resizeControlPanelToContent(0)).toMatchObject({ success: false });
   window.maximize();
   expect(windows.controlPanel.resizeControlPanelToContent(400)).toEqual({ success: true, bounds });

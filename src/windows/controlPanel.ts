@@ -9,7 +9,7 @@ import { type MenuActions, setupControlPanelMenu } from './menuManager.ts';
 import { holdsDesktop } from './oncePageEnds.ts';
 import type { PageKeeper } from './pageKeeper.ts';
 import { CONTROL_PANEL_SIZE, getControlPanelBackgroundColor, type WindowConfig } from './windowConfig.ts';
-import { centreOf, fitControlPanel, moveInto } from './windowPositions.ts';
+import { centreOf, fitControlPanel, getControlPanelTop } from './windowPositions.ts';
 
 const SHOW_AT_LATEST_MS = 10_000;
 const RESTS_AFTER_MS = 60_000;
@@ -59,7 +59,8 @@ export class ControlPanel {
 
   async #create(): Promise<void> {
     const backgroundColor = getControlPanelBackgroundColor(this.#platform, this.#shell.app.prefersDark);
-    const window = this.#shell.windows.create({ ...this.#config.CONTROL_PANEL_CONFIG, backgroundColor });
+    const y = getControlPanelTop(this.#shell.screen.primaryDisplay());
+    const window = this.#shell.windows.create({ ...this.#config.CONTROL_PANEL_CONFIG, backgroundColor, y });
     this.window = window;
     const reveal = () => {
       clearTimeout(fallback);
@@ -132,20 +133,17 @@ export class ControlPanel {
     }
   }
 
-  resizeControlPanelToContent(height: number, width?: number): FitResult {
+  resizeControlPanelToContent(height: number, width?: number, isNewView?: boolean): FitResult {
     const window = this.window;
     if (!window) return { success: false, message: 'Control panel window not available' };
     const current = window.getBounds();
     if (window.isMaximized() || window.isFullScreen()) return { success: true, bounds: current };
     const { workArea } = this.#shell.screen.displayNearest(centreOf(current));
-    const fit = fitControlPanel(current, workArea, height, width);
+    const fit = fitControlPanel(current, workArea, height, width, isNewView);
     if (!fit) return { success: false, message: 'Invalid content height' };
     window.setMinimumSize(fit.minimum);
-    if (fit.bounds === current) return { success: true, bounds: current };
-    // What its user looks at stays in its place, and the window grows downwards.
-    const bounds = window.isVisible() ? moveInto(workArea, { ...fit.bounds, y: current.y }) : fit.bounds;
-    window.setBounds(bounds);
-    return { success: true, bounds };
+    if (fit.bounds !== current) window.setBounds(fit.bounds);
+    return { success: true, bounds: fit.bounds };
   }
 
   async openSettings(): Promise<void> {

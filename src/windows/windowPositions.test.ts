@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   fitControlPanel,
+  getControlPanelTop,
   getMainWindowPosition,
   getNotificationPosition,
   getTranscriptionPreviewPosition,
@@ -39,12 +40,12 @@ test.each([
 });
 
 test.each<[string, number, number | undefined, { x: number; y: number; width: number; height: number }]>([
-  ['around its centre, up to whole pixels', 600.2, 499.1, { x: 2470, y: 120, width: 500, height: 601 }],
-  ['to a low page that says how wide it is', 100, 500, { x: 2470, y: 370, width: 500, height: 100 }],
-  ['to no less than 360 without a width', 100, undefined, { x: 2470, y: 240, width: 500, height: 360 }],
-  ['to no more than the screen', 5000, 5000, { x: 1944, y: 19, width: 1552, height: 802 }],
-  ['to its width when the given one is none', 600, Number.NaN, { x: 2470, y: 120, width: 500, height: 600 }],
-  ['not at all for one pixel', 561, 501, { x: 2470, y: 140, width: 500, height: 560 }],
+  ['from its top, up to whole pixels', 600.2, 499.1, { x: 2470, y: 140, width: 500, height: 601 }],
+  ['to a low page that says how wide it is', 100, 500, { x: 2470, y: 140, width: 500, height: 100 }],
+  ['to no less than 360 without a width', 100, undefined, { x: 2470, y: 140, width: 500, height: 360 }],
+  ['to no more than the screen below it', 5000, 5000, { x: 1944, y: 140, width: 1552, height: 710 }],
+  ['to its width when the given one is none', 600, Number.NaN, { x: 2470, y: 140, width: 500, height: 600 }],
+  ['not at all for one pixel too many', 559, 499, { x: 2470, y: 140, width: 500, height: 560 }],
 ])('the control panel fits %s', (_case, height, width, fitted) => {
   const current = { x: 2470, y: 140, width: 500, height: 560 };
   expect(fitControlPanel(current, workArea, height, width)).toEqual({
@@ -52,6 +53,14 @@ test.each<[string, number, number | undefined, { x: number; y: number; width: nu
     minimum: { width: 320, height: width === undefined ? 360 : 1 },
   });
 });
+
+test('the control panel moves up for another view only, and not where one is at its highest', () => {
+  const low = { x: 2470, y: 600, width: 500, height: 200 };
+  expect(fitControlPanel(low, workArea, 700, 500)?.bounds).toMatchObject({ y: 600, height: 250 });
+  expect(fitControlPanel(low, workArea, 700, 500, true)?.bounds).toMatchObject({ y: 150, height: 700 });
+  expect([getControlPanelTop({ workArea }), getControlPanelTop({ workArea: laptop })]).toEqual([80, 52]);
+});
+const laptop = { x: 0, y: 26, width: 1366, height: 742 };
 
 test.each([0, -5, Number.NaN, Number.POSITIVE_INFINITY])('a content height of %s is none', (height) => {
   expect(fitControlPanel(bounds, workArea, height, 500)).toBeUndefined();

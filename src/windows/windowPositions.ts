@@ -11,6 +11,8 @@ const NOTIFICATION_MARGIN = 16;
 const PREVIEW_GAP = 8;
 const CONTROL_PANEL_MARGIN = 48;
 const CONTROL_PANEL_MIN_SIZE: Size = { width: 320, height: 360 };
+/** About as much as all its settings need. */
+const CONTROL_PANEL_FULL_HEIGHT = 690;
 
 /** Moves a rectangle into the area; one that is larger keeps to the area's left and top edges. */
 export const moveInto = (area: Rectangle, { x, y, width, height }: Rectangle): Rectangle => ({
@@ -64,15 +66,21 @@ export function getTranscriptionPreviewPosition(
   return moveInto(workArea, { x, y: panel.y - height - PREVIEW_GAP, width, height });
 }
 
+/** Where the control panel's upper edge stays, whatever it shows: at its highest, it is in the middle. */
+export const getControlPanelTop = ({ workArea }: Pick<Display, 'workArea'>): number =>
+  Math.round(workArea.y + Math.max(0, workArea.height - CONTROL_PANEL_FULL_HEIGHT) / 2);
+
 /**
- * The control panel's bounds for content of this size, around the same centre; undefined when the height is
- * none. A page that gives no width wants only the height to follow, down to a decent minimum.
+ * The control panel's bounds for content of this size; undefined when the height is none. It grows downwards, and no
+ * further than the screen: what the pointer is on stays there. Only for another view it may move. A page that gives no
+ * width wants only the height to follow, down to a decent minimum.
  */
 export function fitControlPanel(
   current: Rectangle,
   workArea: Rectangle,
   contentHeight: number,
   contentWidth?: number,
+  isNewView = false,
 ): { bounds: Rectangle; minimum: Size } | undefined {
   const wanted = Math.ceil(contentHeight);
   if (!Number.isFinite(wanted) || wanted <= 0) return undefined;
@@ -83,19 +91,20 @@ export function fitControlPanel(
   };
   const within = (value: number, least: number, available: number) =>
     clamp(value, least, Math.max(least, available - CONTROL_PANEL_MARGIN));
-  const height = within(wanted, minimum.height, workArea.height);
+  const room = isNewView ? Infinity : workArea.y + workArea.height - current.y;
+  const height = Math.min(within(wanted, minimum.height, workArea.height), Math.max(room, current.height));
   const wantedWidth = Math.ceil(contentWidth ?? current.width);
   const width =
     Number.isFinite(wantedWidth) && wantedWidth > 0
       ? within(wantedWidth, minimum.width, workArea.width)
       : current.width;
 
-  // A page measures again after each resize: a pixel of rounding must not set the window creeping.
-  if (Math.abs(height - current.height) <= 1 && Math.abs(width - current.width) <= 1) {
+  // A page measures again after each resize: a pixel of rounding must not set the window creeping. One that lacks
+  // gives the page a scroll bar.
+  if ([current.height - height, current.width - width].every((spare) => spare === 0 || spare === 1)) {
     return { bounds: current, minimum };
   }
-  const centre = centreOf(current);
-  const x = Math.round(centre.x - width / 2);
-  const y = Math.round(centre.y - height / 2);
-  return { bounds: moveInto(workArea, { x, y, width, height }), minimum };
+  const x = Math.round(centreOf(current).x - width / 2);
+  const moved = moveInto(workArea, { x, y: current.y, width, height });
+  return { bounds: isNewView ? moved : { ...moved, y: current.y }, minimum };
 }

@@ -25,7 +25,8 @@ export const windowRequests = ({
   },
   windowClose: () => controlPanel.window?.close(),
   windowIsMaximized: () => controlPanel.window?.isMaximized() ?? false,
-  resizeControlPanelToContent: (height, width) => controlPanel.resizeControlPanelToContent(height, width),
+  resizeControlPanelToContent: (height, width, isNewView) =>
+    controlPanel.resizeControlPanelToContent(height, width, isNewView),
 
   startWindowDrag: ({ window }) => dragManager.startWindowDrag(window),
   stopWindowDrag: () => dragManager.stopWindowDrag(),

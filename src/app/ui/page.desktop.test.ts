@@ -86,7 +86,9 @@ test('two windows of the one page show their own views and agree on the settings
   await expect.poll(text).toContain('32%');
   expect(await overlay.page.run('document.body.innerText')).toBe('');
   await expect.poll(() => desktop.pixel(110, 110)).toBe('#262626');
-  await expect.poll(() => asked).toContainEqual(['resize-control-panel-to-content', expect.any(Number), 500]);
+  await expect
+    .poll(() => asked)
+    .toContainEqual(['resize-control-panel-to-content', expect.any(Number), 500, false]);
 
   engine = { ...loading, apiBaseUrl: 'http://127.0.0.1:8765/v1', healthStatus: 'ok' };
   sendEvent(controlPanel, sidecarStatusChannels.onCorvenaSidecarStatus, engine);
@@ -132,6 +134,29 @@ test.each([
   await keys.up(second);
   await keys.up(first);
   await expect.poll(() => asked).toContainEqual(['set-hotkey-listening-mode', false, hotkey]);
+});
+
+test('the settings name the hotkey as soon as it is known, and how to use it', async () => {
+  engine = { ...loading, healthStatus: 'ok' };
+  const window = await open({ panel: 'true' });
+  const text = () => window.page.run('document.body.innerText');
+  await expect.poll(text).toContain('удерживайте хоткей');
+  expect(await text()).toContain('Хоткей\nСпособ диктовки'); // no key yet
+  sendEvent(window, hotkeyChannels.onHotkeyStatus, { hotkey: 'F8' });
+  await expect.poll(text).toContain('Хоткей\nF8');
+
+  window.focus();
+  await expect.poll(() => window.page.run('document.hasFocus()')).toBe(true);
+  await window.page.run(`document.querySelector('[aria-label="Способ диктовки"]').focus()`);
+  await desktop.keys.tap('space');
+  await desktop.keys.tap('Down');
+  await desktop.keys.tap('Return');
+  await expect.poll(text).toContain('нажмите хоткей');
+
+  const problem = { hotkey: null, problem: 'notHeard', command: 'call Vorlen' } as const;
+  sendEvent(window, hotkeyChannels.onHotkeyStatus, problem);
+  await expect.poll(text).toContain('call Vorlen');
+  expect(await text()).not.toContain('Всё готово');
 });
 
 test('a page reaches a transcription server of the own network, which knows nothing of browsers', async () => {

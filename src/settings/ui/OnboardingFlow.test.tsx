@@ -51,6 +51,7 @@ test('a first start leads from the microphone over the model to the settings', a
   expect(localStorage.getItem('onboardingCurrentStep')).toBe('0');
   await press('Разрешить');
   expect(localStorage.getItem('onboardingCurrentStep')).toBe('1');
+  expect(document.activeElement?.textContent).toBe('Модель готова'); // for screen readers
   expect(hotkeys()).toEqual(['F8']);
   await press('Начать');
   expect(hotkeys()).toEqual(['F8', 'F8']);

@@ -51,7 +51,10 @@ function WindowControls() {
 /** The first view comes with the window. */
 let hasShownView = false;
 
-/** Keeps the window as large as what it shows, also when its user enlarges that. A new view is seen once it fits. */
+/**
+ * Keeps the window as large as what it shows, also when its user enlarges that. A new view is seen once it fits, and
+ * the keyboard is at its heading, which screen readers then read.
+ */
 function useWindowFit(view: string) {
   const content = useRef<HTMLDivElement>(null);
 
@@ -63,6 +66,9 @@ function useWindowFit(view: string) {
       return;
     }
     element.dataset.coming = '';
+    const heading = element.querySelector('h1');
+    heading?.setAttribute('tabindex', '-1');
+    heading?.focus({ preventScroll: true });
     void comeIn(element);
   }, [view]);
 
@@ -85,7 +91,7 @@ function useWindowFit(view: string) {
 async function comeIn(content: HTMLElement): Promise<void> {
   await nextFrame();
   await nextFrame();
-  await fitWindow(content);
+  await fitWindow(content, true);
   const { height } = content.getBoundingClientRect();
   for (let frame = 0; frame < LONGEST_RESIZE_FRAMES && innerHeight < Math.floor(height); frame++)
     await nextFrame();
@@ -95,8 +101,14 @@ async function comeIn(content: HTMLElement): Promise<void> {
 
 const nextFrame = () => new Promise(requestAnimationFrame);
 
-async function fitWindow(content: HTMLElement): Promise<void> {
+async function fitWindow(content: HTMLElement, isNewView = false): Promise<void> {
   const zoom = Number(getComputedStyle(document.documentElement).getPropertyValue('--zoom')) || 1;
+  content.dataset.room = roomOn(screen.height / zoom);
   const { height } = content.getBoundingClientRect();
-  await globalThis.bridge?.resizeControlPanelToContent(height * zoom, WIDTH * zoom).catch(() => {});
+  const fit = globalThis.bridge?.resizeControlPanelToContent(height * zoom, WIDTH * zoom, isNewView);
+  await fit?.catch(() => {});
 }
+
+/** A small laptop has too little for all that air, and an enlarged page may have none for the logo. */
+const roomOn = (screenHeight: number) =>
+  screenHeight < 500 ? 'scarce' : screenHeight < 800 ? 'little' : 'ample';

@@ -27,9 +27,9 @@ export const windowChannels = {
   windowMaximize: request<() => void>('window-maximize'),
   windowClose: request<() => void>('window-close'),
   windowIsMaximized: request<() => boolean>('window-is-maximized'),
-  resizeControlPanelToContent: request<(height: number, width?: number) => FitResult>(
+  resizeControlPanelToContent: request<(height: number, width?: number, isNewView?: boolean) => FitResult>(
     'resize-control-panel-to-content',
-    2,
+    3,
   ),
 
   onSystemResumed: signal('system-resumed'),

@@ -14,7 +14,7 @@ import subprocess
 import cairo
 from gi.repository import Gio, GLib, Soup, WebKit2
 
-from . import compositor
+from . import choices, compositor
 from .pipe import Later, after, callback, command, emit, log, log_failure
 
 ORIGIN = 'vorlen://app'
@@ -138,6 +138,7 @@ class Page(WebKit2.WebView):
             'draw': self._on_draw,
             'notify::uri': self._on_address,
             'button-press-event': lambda *_: self.ask_for_life(),
+            'show-option-menu': choices.show,
         }.items():
             self.connect(signal, callback(listener))
         self.show()
