@@ -33,10 +33,16 @@ export function lettersWrong(text: string, expected: string): number {
   return row.at(-1) ?? 0;
 }
 
-/** The whole application, started as people start it. Fulfilled when it waits for the hotkey. */
-export async function startVorlen(desktop: Desktop, args: string[] = []): Promise<ChildProcess> {
+/** The whole application, started as people start it. Fulfilled when it waits for the hotkey, or says why it doesn't. */
+export async function startVorlen(
+  desktop: Desktop,
+  args: string[] = [],
+  { mayReadKeys = true } = {},
+): Promise<ChildProcess> {
   const start = ['npm', 'start', '--silent', '--', ...args];
-  const [command = '', ...rest] = desktop.env.WAYLAND_DISPLAY ? hearingTheScreen(desktop, start) : start;
+  const [command = '', ...rest] = desktop.env.WAYLAND_DISPLAY
+    ? withKeyListener(desktop, mayReadKeys, start)
+    : start;
   const program = desktop.start(command, rest, {
     cwd: appFolder,
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -49,14 +55,15 @@ export async function startVorlen(desktop: Desktop, args: string[] = []): Promis
 
 /**
  * Under Wayland the key listener reads the input devices, and a virtual screen has none. So it listens to the screen
- * instead, as it does under X11; all else is as it would be.
+ * instead, as it does under X11, unless it is to hear nothing; all else is as it would be.
  */
-function hearingTheScreen(desktop: Desktop, command: string[]): string[] {
+function withKeyListener(desktop: Desktop, mayReadKeys: boolean, command: string[]): string[] {
   const listener = 'bin/linux-key-listener';
   const resources = path.join(desktop.home, 'resources');
   const standIn = path.join(desktop.home, 'listen-to-screen');
   const asUnderX11 = `env -u WAYLAND_DISPLAY DISPLAY=${desktop.screenDisplay}`;
-  writeFileSync(standIn, `#!/bin/sh\nexec ${asUnderX11} ${resources}/${listener} "$@"\n`, { mode: 0o755 });
+  const listen = mayReadKeys ? `exec ${asUnderX11} ${resources}/${listener} "$@"` : 'echo NO_PERMISSION';
+  writeFileSync(standIn, `#!/bin/sh\n${listen}\n`, { mode: 0o755 });
   const inPlaceOf = (path: string, other: string) => ['--ro-bind', other, path];
   return [
     ...['bwrap', '--dev-bind', '/', '/'],

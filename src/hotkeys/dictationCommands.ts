@@ -77,12 +77,18 @@ export class DictationCommands {
 
   /** What a shortcut calls that people have given our command; it toggles whatever the mode is. */
   createCommandCallback(): () => void {
-    return oncePerPress(() => {
-      // Whoever hears the key itself has told of this press.
-      if (this.isListeningMode || this.pushToTalk.isDown || this.tap.isDown) return;
+    const press = oncePerPress(() => {
+      if (this.isListeningMode) return;
       this.onPress();
       void this.toggle();
     });
+    return () => {
+      // Whoever hears the same key has told of its press already; its last repeat comes late.
+      const isHeardElsewhere = [this.pushToTalk, this.tap].some((hold) =>
+        hold.wasHeldWithin(LONGEST_REPEAT_DELAY_MS),
+      );
+      if (!isHeardElsewhere) press();
+    };
   }
 
   /** What the desktop calls at every press of the hotkey. */

@@ -29,8 +29,9 @@ export class HoldToTalk {
     this.#run = run;
   }
 
-  get isDown(): boolean {
-    return this.#hold.kind !== 'up';
+  /** Whether it is held, or was until so many milliseconds ago. */
+  wasHeldWithin(duration: number): boolean {
+    return this.#hold.kind !== 'up' || performance.now() - this.#hold.since < duration;
   }
 
   get isRecording(): boolean {
