@@ -68,7 +68,7 @@ export function getTranscriptionPreviewPosition(
 
 /** Where the control panel's upper edge stays, whatever it shows: at its highest, it is in the middle. */
 export const getControlPanelTop = ({ workArea }: Pick<Display, 'workArea'>): number =>
-  Math.round(workArea.y + Math.max(0, workArea.height - CONTROL_PANEL_FULL_HEIGHT) / 2);
+  Math.round(workArea.y + Math.max(CONTROL_PANEL_MARGIN, workArea.height - CONTROL_PANEL_FULL_HEIGHT) / 2);
 
 /**
  * The control panel's bounds for content of this size; undefined when the height is none. It grows downwards, and no
