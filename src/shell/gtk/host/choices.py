@@ -43,8 +43,13 @@ def show(page, options, event, place):
         if option.is_selected():
             chosen = item
     menu.show_all()
+
+    def end():
+        options.close()
+        menu.destroy()
+
     # What was chosen is told only after that.
-    menu.connect('deactivate', callback(lambda *_: GLib.idle_add(callback(options.close))))
+    menu.connect('deactivate', callback(lambda *_: GLib.idle_add(callback(end))))
     options.connect('close', callback(lambda *_: menu.popdown()))
     menu.popup_at_rect(page.get_window(), place, Gdk.Gravity.SOUTH_EAST, Gdk.Gravity.NORTH_EAST, event)
     if chosen:
