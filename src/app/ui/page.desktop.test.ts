@@ -7,6 +7,7 @@ import { build } from 'vite';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { bridgeTable } from '../../../test/bridge.ts';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
+import { output } from '../../../test/desktop/programs.ts';
 import { temporaryFolder } from '../../../test/temporaryFolder.ts';
 import { pageScript } from '../../bridge/pageScript.ts';
 import { sendEvent } from '../../bridge/sendEvent.ts';
@@ -139,6 +140,8 @@ test.each([
 test('the settings name the hotkey as soon as it is known, and how to use it', async () => {
   engine = { ...loading, healthStatus: 'ok' };
   const window = await open({ panel: 'true' });
+  await window.page.run(`localStorage.setItem('activationMode', 'push')`); // a second try finds what the first chose
+  await window.page.load({ panel: 'true' });
   const text = () => window.page.run('document.body.innerText');
   await expect.poll(text).toContain('удерживайте хоткей');
   expect(await text()).toContain('Хоткей\nСпособ диктовки'); // no key yet
@@ -148,7 +151,10 @@ test('the settings name the hotkey as soon as it is known, and how to use it', a
   window.focus();
   await expect.poll(() => window.page.run('document.hasFocus()')).toBe(true);
   await window.page.run(`document.querySelector('[aria-label="Способ диктовки"]').focus()`);
+  const windows = () => output('xdotool', ['search', '--onlyvisible', '--class', '.'], desktop.env);
+  const withoutList = await windows();
   await desktop.keys.tap('space');
+  await expect.poll(windows).not.toBe(withoutList);
   await desktop.keys.tap('Down');
   await desktop.keys.tap('Return');
   await expect.poll(text).toContain('нажмите хоткей');
