@@ -119,6 +119,24 @@ test('a tap of modifiers that begins a shortcut of another program toggles nothi
   expect(told()).toEqual(['toggle-dictation']);
 });
 
+test.each(['push', 'tap'] as const)(
+  'the microphone opens with the press, until that is no dictation, and never behind a locked screen (%s)',
+  async (startMode) => {
+    await start(startMode, 'Control+Super');
+    const press = async () => {
+      keyboard.emit('key-down', 'Control+Super');
+      await settle();
+      keyboard.emit('other-key');
+      keyboard.emit('key-up', 'Control+Super');
+      const events = shell.callsTo('page.send').map(([channel]) => String(channel));
+      return events.filter((event) => event.endsWith('-microphone'));
+    };
+    expect(await press()).toEqual(['open-microphone', 'close-microphone']);
+    shell.power.isScreenLocked = true;
+    expect((await press()).slice(2)).not.toContain('open-microphone');
+  },
+);
+
 test('a change of mode or hotkey ends what is held, and the listener follows', async () => {
   await start('push');
   keyboard.emit('key-down', 'F8');

@@ -16,6 +16,9 @@ const LONGEST_REPEAT_DELAY_MS = 1000;
 const LONGEST_MAC_PRESS_MS = 300_000;
 
 const EVENTS = {
+  listen: hotkeyChannels.onOpenMicrophone,
+  forget: hotkeyChannels.onCloseMicrophone,
+  hide: hotkeyChannels.onCloseMicrophone,
   toggle: hotkeyChannels.onToggleDictation,
   start: hotkeyChannels.onStartDictation,
   stop: hotkeyChannels.onStopDictation,
@@ -32,9 +35,16 @@ interface World {
 
 /** What presses of the dictation hotkey lead to, however they are noticed. */
 export class DictationCommands {
-  readonly pushToTalk = new HoldToTalk((command) => this.run(command));
+  readonly pushToTalk: HoldToTalk = new HoldToTalk((command) => {
+    if (command === 'listen') void this.#listen(this.pushToTalk);
+    else this.run(command);
+  });
   /** Of modifiers alone, with which other programs' shortcuts begin: it counts once no other key has followed. */
-  readonly tap = new HoldToTalk((command) => void (command === 'stop' || this.toggle()));
+  readonly tap: HoldToTalk = new HoldToTalk((command) => {
+    if (command === 'listen') void this.#listen(this.tap);
+    else if (command === 'forget') this.run(command);
+    else if (command !== 'stop') void this.toggle();
+  });
   /** While a page catches a new hotkey, presses are meant for it alone. */
   isListeningMode = false;
   /** When a page has caught the hotkey. */
@@ -52,16 +62,15 @@ export class DictationCommands {
   run(command: Command | 'toggle'): void {
     const { panel } = this.#world;
     if (command === 'hide') panel.hideDictationPanel();
-    else if (!this.isListeningMode) {
-      sendEvent(panel.window, EVENTS[command]);
-      panel.window?.page.hurry();
-    }
+    if (this.isListeningMode) return;
+    sendEvent(panel.window, EVENTS[command]);
+    panel.window?.page.hurry();
   }
 
   /** Behind a locked screen nothing begins: the answer is there long before the key has been held for long enough. */
-  async hold(): Promise<void> {
-    this.pushToTalk.press();
-    if (await this.#world.power.isLocked()) this.pushToTalk.release();
+  async #listen(press: HoldToTalk): Promise<void> {
+    if (await this.#world.power.isLocked()) press.release();
+    else if (press.isUndecided) this.run('listen');
   }
 
   /** Behind a locked screen it only ends what is still going on. */
@@ -110,7 +119,7 @@ export class DictationCommands {
       });
       const isJustChosen = now - this.chosenAt < LONGEST_REPEAT_DELAY_MS;
       if (this.isListeningMode || isJustChosen || !meaning) return;
-      if (meaning === 'hold') return platform === 'darwin' ? this.holdOnMac() : void this.hold();
+      if (meaning === 'hold') return platform === 'darwin' ? this.holdOnMac() : this.pushToTalk.press();
       lastToggle = now;
       this.onPress();
       void this.toggle();

@@ -33,11 +33,13 @@ export function interrupt(hold: Hold, now: number): Hold {
   return hold.kind === 'down' ? release(hold, now) : hold;
 }
 
-export type Command = 'start' | 'stop' | 'hide';
+/** `listen` comes with the press: if it is held, all counts that is said from then on. `forget` says that it won't be. */
+export type Command = 'listen' | 'start' | 'stop' | 'hide' | 'forget';
 
 /** What a step from one state to the next asks of the dictation. */
 export function commandFor(before: Hold, after: Hold): Command | undefined {
-  if (before.kind === after.kind || after.kind === 'down') return undefined;
+  if (before.kind === after.kind) return undefined;
+  if (after.kind === 'down') return 'listen';
   if (after.kind === 'recording') return 'start';
   return before.kind === 'recording' ? 'stop' : 'hide';
 }

@@ -22,7 +22,7 @@ test.each([
     ['+', 100, '-', '+', 200, '-'],
     ['hide at 100', 'start at 250', 'stop at 300'],
   ],
-  ['another key at once', {}, ['+', 100, 'other', 400, '-'], []],
+  ['another key at once', {}, ['+', 100, 'other', 400, '-'], ['forget at 100']],
   ['another key while one speaks', {}, ['+', 200, 'other', 400, '-'], ['start at 150', 'stop at 600']],
   ['a release without a press', {}, ['-', 200], []],
   ['a key that bounces', bouncing, ['+', 200, '-', 60, '+', 200, '-'], ['start at 150', 'stop at 200']],
@@ -37,7 +37,9 @@ test.each([
 ])('%s', (_, options, steps, expected) => {
   const start = performance.now();
   const commands: string[] = [];
-  const hold = new HoldToTalk((command) => commands.push(`${command} at ${performance.now() - start}`));
+  const hold = new HoldToTalk((command) => {
+    if (command !== 'listen') commands.push(`${command} at ${performance.now() - start}`);
+  });
   for (const step of steps) {
     if (step === '+') hold.press(options);
     else if (step === '-') hold.release();

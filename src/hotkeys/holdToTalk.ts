@@ -34,6 +34,11 @@ export class HoldToTalk {
     return this.#hold.kind !== 'up' || performance.now() - this.#hold.since < duration;
   }
 
+  /** Whether it is down, and may yet be too short to count. */
+  get isUndecided(): boolean {
+    return this.#hold.kind === 'down';
+  }
+
   get isRecording(): boolean {
     return this.#hold.kind === 'recording';
   }
@@ -41,7 +46,7 @@ export class HoldToTalk {
   press({ minHold = MIN_HOLD_DURATION_MS, cooldown = 0, longest }: PressOptions = {}): void {
     const pressed = press(this.#hold, performance.now(), cooldown);
     if (pressed === this.#hold) return;
-    this.#hold = pressed;
+    this.#become(pressed);
     const start = () => this.#become(begin(this.#hold, pressed));
     if (minHold > 0) setTimeout(start, minHold);
     else start();
@@ -57,7 +62,10 @@ export class HoldToTalk {
 
   /** Whatever else this key begins is no dictation. */
   interrupt(): void {
-    this.#hold = interrupt(this.#hold, performance.now());
+    const interrupted = interrupt(this.#hold, performance.now());
+    if (interrupted === this.#hold) return;
+    this.#hold = interrupted;
+    this.#run('forget');
   }
 
   #become(next: Hold): void {

@@ -54,7 +54,7 @@ export class KeyListenerWiring {
       return isModifierOnlyHotkey(hotkey) || isRightSideModifier(hotkey);
     };
     listener.on('key-down', () => {
-      if (settings.getActivationMode() === 'push') void commands.hold();
+      if (settings.getActivationMode() === 'push') commands.pushToTalk.press();
       else commands.tap.press(isOfModifiers() ? {} : { minHold: 0 });
     });
     listener.on('key-up', () => {
@@ -73,7 +73,7 @@ export class KeyListenerWiring {
       this.#restart = undefined;
       if (!isRestarted || settings.getActivationMode() === 'tap') return;
       // The one before it could not see this press to its end, or not at all.
-      if (isDown) void commands.hold();
+      if (isDown) commands.pushToTalk.press();
       else commands.pushToTalk.release();
     });
 

@@ -97,7 +97,7 @@ test.each([
   const commands = shell.calls.map(({ name, args }) =>
     name === 'window.hide' ? 'hide' : String(args[0]).replace('-dictation', ''),
   );
-  expect(commands).toEqual(expected);
+  expect(commands.filter((command) => !command.endsWith('microphone'))).toEqual(expected);
 });
 
 test('a mouse button that is the hotkey does nothing else, except while a page catches a hotkey', async () => {

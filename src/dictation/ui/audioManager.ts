@@ -22,13 +22,20 @@ interface RecorderCallbacks extends CaptureCallbacks {
   onError(error: RecordingError): void;
 }
 
+/** The microphone opens with the press of a key. Whether that begins a dictation shows later. */
+interface Opening {
+  kind: 'opening';
+  isMeant: boolean;
+  isStopWanted: boolean;
+  capture: Promise<Capture | undefined>;
+}
+
 /** There is one microphone, so one recording at most. */
-type Stage =
-  | { kind: 'idle' }
-  | { kind: 'starting'; isStopWanted: boolean }
-  | { kind: 'recording'; capture: Capture; owner: DictationOwner };
+type Stage = { kind: 'idle' } | Opening | { kind: 'recording'; capture: Capture; owner: DictationOwner };
 
 const idle: Stage = { kind: 'idle' };
+/** Far more than a press needs to show what it is. Should nobody tell, no microphone stays open for it. */
+const LONGEST_DOUBT_MS = 1000;
 
 /** A recording that is being turned into text; the result is there once that is done. */
 interface Transcription {
@@ -57,18 +64,37 @@ export class AudioManager {
     return { isRecording, isProcessing: !isRecording && this.#transcriptions.length > 0 };
   }
 
+  /** What is heard from now on belongs to the recording, if one starts. */
+  listen(): void {
+    if (this.#stage.kind !== 'idle') return;
+    const opening = { kind: 'opening' as const, isMeant: false, isStopWanted: false };
+    const capture = this.#open(() => !opening.isStopWanted);
+    capture.catch(() => {}); // told to whoever wants to speak
+    this.#stage = Object.assign(opening, { capture });
+    setTimeout(() => this.#stage === opening && this.forget(), LONGEST_DOUBT_MS);
+  }
+
+  /** It was no dictation. */
+  forget(): void {
+    const stage = this.#stage;
+    if (stage.kind !== 'opening' || stage.isMeant) return;
+    this.#stage = idle;
+    stage.isStopWanted = true;
+    stage.capture.then((capture) => capture?.discard()).catch(() => {});
+  }
+
   /** Answers whether a recording has begun; its owner is made at that moment. */
   async startRecording(makeOwner: () => DictationOwner): Promise<boolean> {
+    this.listen();
     const stage = this.#stage;
-    if (stage.kind === 'starting') stage.isStopWanted = false; // the key is down again
-    if (stage.kind !== 'idle') return false;
-    const start = { kind: 'starting' as const, isStopWanted: false };
-    this.#stage = start;
+    if (stage.kind !== 'opening') return false;
+    stage.isStopWanted = false; // the key may be down again
+    if (stage.isMeant) return false;
+    stage.isMeant = true;
     try {
-      const microphone = await this.#microphone.open(getSettings(), () => !start.isStopWanted);
-      if (!microphone) return false;
-      const capture = await startCapture(microphone, usesBuiltInEngine(getSettings()), this.#callbacks);
-      if (start.isStopWanted) {
+      const capture = await stage.capture;
+      if (!capture) return false;
+      if (stage.isStopWanted) {
         capture.discard();
         return false;
       }
@@ -78,14 +104,14 @@ export class AudioManager {
       this.#callbacks.onError(toMicrophoneError(error as Error));
       return false;
     } finally {
-      if (this.#stage === start) this.#stage = idle;
+      if (this.#stage === stage) this.#stage = idle;
     }
   }
 
   /** Answers whether a recording was stopped. A start that is still under way gives up. */
   stopRecording(): boolean {
     const stage = this.#stage;
-    if (stage.kind === 'starting') stage.isStopWanted = true;
+    if (stage.kind === 'opening') stage.isStopWanted = true;
     if (stage.kind !== 'recording') return false;
     this.#stage = idle;
     void this.transcribe(stage.capture, stage.owner);
@@ -114,6 +140,7 @@ export class AudioManager {
   }
 
   cleanup(): void {
+    this.forget();
     this.stopRecording();
     this.cancelProcessing();
   }
@@ -135,6 +162,11 @@ export class AudioManager {
       next.capture.discard();
     }
     this.#report(); // last: a text is on its way to the focused application before the capsule goes
+  }
+
+  async #open(isWanted: () => boolean): Promise<Capture | undefined> {
+    const microphone = await this.#microphone.open(getSettings(), isWanted);
+    return microphone && startCapture(microphone, usesBuiltInEngine(getSettings()), this.#callbacks);
   }
 
   #enter(stage: Stage): void {

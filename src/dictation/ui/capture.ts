@@ -5,6 +5,7 @@ import { stopTracks, watchMicrophone } from './microphone.ts';
 import { createLocalSpeechGateState, recordLocalSpeechWindow, type SpeechGateState } from './speechGate.ts';
 import { createWav, WAV_BYTES_PER_MS, WavWriter } from './wavWriter.ts';
 
+export const MIN_TRANSCRIBABLE_DURATION_MS = 200;
 /** Closing a microphone holds up the page for 50 ms, in which no text could arrive. Most have by then. */
 const CLOSE_AFTER_MS = 250;
 /**
@@ -12,6 +13,11 @@ const CLOSE_AFTER_MS = 250;
  * before, and the next one listens.
  */
 const BLOCKS_ARRIVE_AFTER_MS = 5000;
+/**
+ * WebKit keeps what it hears until the audio thread has begun, and then stays behind by as much: by 0.15 s, and on a
+ * busy machine by 0.6. A sound server that has lost a part of the recording can't make up for it, however long we wait.
+ */
+const LAST_WORDS_ARRIVE_AFTER_MS = 1000;
 /** A quarter of a second: as much is lost with a page that dies. */
 const BLOCKS_HANDED_ON_AT_ONCE = 5;
 
@@ -36,8 +42,8 @@ export interface CaptureCallbacks {
 }
 
 /**
- * Records, once it is sure that nothing said is lost. What `isHandedOn` also reaches the main process while it is being said: there the engine begins with it, and
- * there it outlives this page.
+ * Records from now on. Fulfilled once it is sure that nothing said is lost. What `isHandedOn` also reaches the main
+ * process while it is being said: there the engine begins with it, and there it outlives this page.
  */
 export async function startCapture(
   microphone: MediaStream,
@@ -45,6 +51,7 @@ export async function startCapture(
   { onAudioLevel, onMicrophoneGone }: CaptureCallbacks,
 ): Promise<Capture> {
   const id = crypto.randomUUID();
+  const startedAt = performance.now();
   let graph: AudioContext | undefined;
   let recorder: AudioWorkletNode | undefined;
   let source: AudioNode | undefined;
@@ -58,7 +65,7 @@ export async function startCapture(
     isOpen = false;
     unwatch();
     // What still runs, is connected or listens would keep its memory for good, also in a closed graph.
-    recorder?.port.postMessage('end');
+    recorder?.port.postMessage(0);
     source?.disconnect();
     setTimeout(() => {
       recorder?.port.close();
@@ -78,7 +85,8 @@ export async function startCapture(
     // Before the module, which else takes 60 ms longer.
     source = graph.createMediaStreamSource(microphone);
     await graph.audioWorklet.addModule(blockRecorder);
-    const wav = new WavWriter(graph.sampleRate);
+    const { sampleRate } = graph;
+    const wav = new WavWriter(sampleRate);
     const speech = createLocalSpeechGateState();
     // It leads nowhere: on the way to the speakers WebKit would drop parts of the recording.
     recorder = new AudioWorkletNode(graph, 'block-recorder');
@@ -96,16 +104,20 @@ export async function startCapture(
     };
     source.connect(recorder);
 
-    const startedAt = performance.now();
     setTimeout(firstBlock.reject, BLOCKS_ARRIVE_AFTER_MS, new Error('no sound arrives'));
     await firstBlock.promise;
+    // Of a mere touch of the key nobody is to see anything.
+    await new Promise((resolve) =>
+      setTimeout(resolve, startedAt + MIN_TRANSCRIBABLE_DURATION_MS - performance.now()),
+    );
     return {
       discard,
       async stop() {
         const durationMs = Math.round(performance.now() - startedAt);
-        close();
-        // A page that was busy hears of the key's release before it gets the last words.
+        recorder?.port.postMessage((durationMs / 1000) * sampleRate);
+        setTimeout(close, LAST_WORDS_ARRIVE_AFTER_MS);
         await lastBlock.promise;
+        close();
         return { wav: wav.finish(), durationMs, speech };
       },
     };

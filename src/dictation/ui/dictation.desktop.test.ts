@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { build } from 'vite';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -91,11 +92,7 @@ async function dictate(hear: () => Promise<unknown>) {
   return { outcome: outcomes[0], pasted };
 }
 
-const say = (number: number) => async () => {
-  await pause(300);
-  await stage.desktop.playIntoMicrophone(recordings[number]?.file ?? '');
-  await pause(300);
-};
+const say = (number: number) => () => stage.desktop.playIntoMicrophone(recordings[number]?.file ?? '');
 
 /** What is said comes as text. The small model spells by ear, so a letter may differ, but no word may be missing. */
 async function expectSpoken(number: number, meanwhile = () => {}) {
@@ -115,6 +112,18 @@ test('a spoken sentence becomes text, and what is none becomes none', async () =
   await expectSpoken(6);
   expect(await dictate(() => pause(1000))).toEqual({ outcome: 'silence', pasted: [] });
   await expectSpoken(2);
+});
+
+test('all is heard from the press of the key, which may yet be none, to its release', async () => {
+  const file = path.join(stage.folder, 'at-once.wav');
+  const withoutPauses = 'silenceremove=1:0:-45dB,areverse,silenceremove=1:0:-45dB,areverse';
+  execFileSync('ffmpeg', ['-loglevel', 'error', '-i', recordings[0]?.file ?? '', '-af', withoutPauses, file]);
+  overlay.page.send('open-microphone');
+  await pause(100);
+  const saying = stage.desktop.playIntoMicrophone(file);
+  await pause(500);
+  const { pasted } = await dictate(() => saying);
+  expect(pasted).toEqual([recordings[0]?.text]);
 });
 
 test('what is recognised while one speaks is what the whole recording gives', async () => {

@@ -1,12 +1,11 @@
 import { logger } from '../../base/ui/logger.ts';
 import { CORVENA_TRANSCRIPTION_MODEL } from '../../speech/common/corvenaEndpoints.ts';
-import type { Capture, Recording } from './capture.ts';
+import { type Capture, MIN_TRANSCRIBABLE_DURATION_MS, type Recording } from './capture.ts';
 import { normalizeTranscriptionText } from './normalizeTranscriptionText.ts';
 import { getLocalSpeechGateDecision } from './speechGate.ts';
 import { type TranscriptionError, type TranscriptionSettings, transcribe } from './transcribe.ts';
 
 const MIN_TRANSCRIBABLE_AUDIO_BYTES = 512;
-const MIN_TRANSCRIBABLE_DURATION_MS = 200;
 
 /** What became of a recording. */
 export type DictationResult =

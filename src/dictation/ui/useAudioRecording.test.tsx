@@ -34,6 +34,7 @@ class FakeRecorder {
     postMessage: () => {
       sound.deliver(800);
       this.port.onmessage?.({ data: null });
+      this.port.postMessage = () => {};
     },
     close() {},
   };
@@ -70,6 +71,8 @@ const bridge = {
   onToggleDictation: subscription('toggle'),
   onStartDictation: subscription('start'),
   onStopDictation: subscription('stop'),
+  onOpenMicrophone: subscription('press'),
+  onCloseMicrophone: subscription('let go'),
   transcribeLocalCorvena: vi.fn(
     ({ audio }: { audio: Uint8Array }) =>
       new Promise((resolve) => {
@@ -108,9 +111,9 @@ beforeEach(() => {
   [engine, events, notices, devices] = [[], [], [], [{ deviceId: 'mic' }]];
   [sound.loudness, sound.arrives] = [0.5, true];
 });
-afterEach(() => {
+afterEach(async () => {
   cleanup();
-  vi.runAllTimers();
+  await vi.runAllTimersAsync();
   expect(sound).toMatchObject({ openMicrophones: 0, openGraphs: 0 });
   vi.clearAllMocks();
   vi.useRealTimers();
@@ -120,7 +123,7 @@ const open = () => renderHook(() => useAudioRecording((notice) => notices.push(n
 const wait = (ms = 0) => act(async () => void (await vi.advanceTimersByTimeAsync(ms)));
 async function tell(name: string) {
   act(() => void listeners[name]?.());
-  await wait();
+  await wait(['start', 'toggle'].includes(name) ? 200 : 0); // sooner nothing shows
 }
 async function speak(ms: number) {
   for (let i = 0; i < ms / 100; i++) {
@@ -129,6 +132,7 @@ async function speak(ms: number) {
   }
 }
 async function dictate(ms: number) {
+  await wait(300); // sooner nobody begins anew
   await tell('toggle');
   await speak(ms);
   await tell('toggle');
@@ -163,7 +167,7 @@ test('a dictation is recorded, transcribed, tidied and inserted', async () => {
   ]);
   expect(new Set(events.map(({ properties }) => properties.session_id))).toEqual(new Set(sessions()));
   expect(endings()).toMatchObject([
-    { outcome: 'succeeded', activation_mode: 'hold', audio_duration_ms: 600 },
+    { outcome: 'succeeded', activation_mode: 'hold', audio_duration_ms: 800 },
   ]);
 });
 
@@ -217,17 +221,14 @@ test('a dictation whose text is still being inserted keeps its own session and r
   useSettingsStore.setState({ dataRetentionEnabled: false });
 });
 
-test.each([
-  ['a touch of the key', 100, 0.5, { outcome: 'too_short', reason: 'too-short-audio' }, 0],
-  ['silence', 1000, 0, { outcome: 'silence', reason: 'silence' }, 1],
-])('%s is not transcribed', async (_name, ms, loudness, ending, expectedNotices) => {
+test('silence is not transcribed', async () => {
   const view = open();
-  sound.loudness = loudness;
-  await dictate(ms);
+  sound.loudness = 0;
+  await dictate(1000);
   expect(engine).toEqual([]);
   expect(view.current.isProcessing).toBe(false);
-  expect(endings()).toMatchObject([{ ...ending, status: 'skipped', transcribed: false }]);
-  expect(notices).toHaveLength(expectedNotices);
+  expect(endings()).toMatchObject([{ outcome: 'silence', status: 'skipped', transcribed: false }]);
+  expect(notices).toHaveLength(1);
 });
 
 test.each([
@@ -264,12 +265,14 @@ test.each([
   expect(view.current.isProcessing).toBe(false);
 });
 
-test('while a text is recognised a tap does nothing, and the cancel key drops only what is being said', async () => {
+test('while a text is recognised a tap begins the next dictation, and the cancel key drops only that', async () => {
   const view = open();
   await dictate(500);
-  await tell('toggle');
+  await tell('press');
+  await tell('toggle'); // again by accident
   expect(view.current).toMatchObject({ isRecording: false, isProcessing: true });
-  await tell('start');
+  await tell('toggle');
+  expect(view.current.isRecording).toBe(true);
   await speak(500);
   act(() => void view.current.cancelRecording());
   expect(view.current).toMatchObject({ isRecording: false, isProcessing: true });
@@ -279,6 +282,28 @@ test('while a text is recognised a tap does nothing, and the cancel key drops on
   expect(engine).toHaveLength(1);
   expect(view.current).toMatchObject({ isRecording: false, isProcessing: false });
 });
+
+test.each([
+  ['is held', 'start', { microphones: 1, isRecording: true }],
+  ['is none', 'let go', { microphones: 0, isRecording: false }],
+  ['is never heard of again', '', { microphones: 0, isRecording: false }],
+])(
+  'the microphone opens with the press of a key; nothing is seen of one that %s',
+  async (_name, then, expected) => {
+    const view = open();
+    await tell('press');
+    await speak(100);
+    expect([sound.openMicrophones, view.current.isRecording, sessions()]).toEqual([1, false, []]);
+    if (then) await tell(then);
+    await speak(1500);
+    expect({ microphones: sound.openMicrophones, isRecording: view.current.isRecording }).toEqual(expected);
+    await tell('stop');
+    expect(engine.map(({ bytes }) => bytes)).toEqual(
+      then === 'start' ? [44 + 2 * (16 * 1600 + 800 - 1)] : [],
+    );
+    expect(notices).toEqual([]);
+  },
+);
 
 test('a second start leaves the recording as it is, and its panel on the screen', async () => {
   const view = open();
@@ -317,7 +342,7 @@ test.each([
   getUserMedia.mockImplementationOnce(() => promise.then(openMicrophone));
   for (const command of commands) await tell(command);
   resolve();
-  await wait();
+  await wait(200);
   expect(view.current.isRecording).toBe(isRecording);
   expect(sessions()).toHaveLength(isRecording ? 1 : 0);
   expect(bridge.hideDictationPanel).toHaveBeenCalledOnce();
@@ -329,7 +354,7 @@ test('a second tap while the microphone opens is ignored', async () => {
     listeners.toggle?.();
     listeners.toggle?.();
   });
-  await wait();
+  await wait(200);
   expect(view.current.isRecording).toBe(true);
   expect(getUserMedia).toHaveBeenCalledOnce();
 });
@@ -453,7 +478,8 @@ test('a remote server gets its recording when that is finished, and nobody else 
 
 test('a new page finishes what the one that died had heard, before anything else', async () => {
   const samples = new Uint8Array(32 * 500);
-  bridge.takeUnfinishedRecordings.mockResolvedValueOnce([{ id: 'old', samples }]);
+  const touch = { id: 'touch', samples: new Uint8Array(32 * 199) };
+  bridge.takeUnfinishedRecordings.mockResolvedValueOnce([{ id: 'old', samples }, touch]);
   const view = open();
   await wait();
   expect(view.current.isProcessing).toBe(true);
@@ -465,13 +491,14 @@ test('a new page finishes what the one that died had heard, before anything else
   engine[0]?.answer('сначала');
   await wait();
   expect(pasted()).toEqual(['сначала', 'потом']);
+  expect(endings().map(({ outcome }) => outcome)).toContain('too_short');
   expect(bridge.notifyRecordingOver.mock.calls[0]).toEqual(['old']);
 });
 
 test('a new page records when the key is still down', async () => {
   bridge.isHeldToDictate.mockResolvedValueOnce(true);
   const view = open();
-  await wait();
+  await wait(200);
   expect(view.current.isRecording).toBe(true);
 });
 

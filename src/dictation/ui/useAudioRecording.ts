@@ -12,6 +12,8 @@ import { type Notify, type RecordingError, toNotice } from './recordingErrors.ts
 
 const LEVEL_LOG_INTERVAL_MS = 1000;
 const CANCEL_KEY = 'Escape';
+/** A press so soon after the one that ended a dictation is a second one by accident. */
+const SHORTEST_PAUSE_MS = 300;
 
 const idle = { isRecording: false, isProcessing: false };
 
@@ -59,11 +61,16 @@ export function useAudioRecording(toast?: Notify) {
       if (await bridge.isHeldToDictate()) void start('hold');
     }
     void finishForDeadPage();
+    let endedAt = Number.NEGATIVE_INFINITY;
     const subscriptions = [
+      bridge.onOpenMicrophone(() => manager.listen()),
+      bridge.onCloseMicrophone(() => manager.forget()),
       bridge.onToggleDictation(() => {
-        const { isRecording, isProcessing } = manager.getState();
-        if (isRecording) stop();
-        else if (!isProcessing) void start('toggle');
+        if (manager.getState().isRecording) {
+          endedAt = performance.now();
+          stop();
+        } else if (performance.now() - endedAt < SHORTEST_PAUSE_MS) manager.forget();
+        else void start('toggle');
       }),
       bridge.onStartDictation(() => void start('hold')),
       bridge.onStopDictation(stop),

@@ -84,6 +84,10 @@ export const hotkeyChannels = {
   unregisterCancelHotkey: request<() => { success: true }>('unregister-cancel-hotkey'),
   onCancelHotkeyPressed: signal('cancel-hotkey-pressed'),
 
+  /** The hotkey is down. Should this become a dictation, all counts that is said from now on. */
+  onOpenMicrophone: signal('open-microphone'),
+  /** It was released too soon, or belongs to another program's shortcut. */
+  onCloseMicrophone: signal('close-microphone'),
   onToggleDictation: signal('toggle-dictation'),
   onStartDictation: signal('start-dictation'),
   onStopDictation: signal('stop-dictation'),
