@@ -40,7 +40,7 @@ export class HotkeyManager extends EventEmitter<{
   /** The dictation hotkey that works from now on; null while none does. */
   'hotkey-changed': [hotkey: string | null];
   /** Of the dictation hotkey, where the desktop itself tells of that. */
-  released: [];
+  released: [mayBeTouch?: boolean];
 }> {
   readonly #shortcuts: Shell['shortcuts'];
   readonly #windows: Shell['windows'];
@@ -176,7 +176,7 @@ export class HotkeyManager extends EventEmitter<{
 
   async #findDesktop(): Promise<DesktopShortcuts | undefined> {
     const desktop = await this.#openDesktop(this.#env);
-    desktop?.on('released', (slot) => slot === 'dictation' && this.emit('released'));
+    desktop?.on('released', (slot, mayBeTouch) => slot === 'dictation' && this.emit('released', mayBeTouch));
     desktop?.on('changed', () => this.#announceChange());
     return desktop;
   }

@@ -101,8 +101,11 @@ export class KeyListenerWiring {
       this.#leaveKeyToOthers('noListener');
     });
 
-    hotkeyManager.on('released', () => {
-      if (!listener.serves(hotkeyManager.getCurrentHotkey())) commands.pushToTalk.release();
+    hotkeyManager.on('released', (mayBeTouch) => {
+      if (listener.serves(hotkeyManager.getCurrentHotkey())) return;
+      if (mayBeTouch && commands.pushToTalk.isRecording)
+        sendEvent(panel.window, hotkeyChannels.onHotkeyTouched);
+      commands.pushToTalk.release();
     });
     hotkeyManager.on('hotkey-changed', (hotkey) => {
       this.#isHotkeyKnown = true;

@@ -6,7 +6,7 @@ import './dictationWindow.css';
 
 /** The overlay: runs the dictations, and is seen only while there is one. */
 export function DictationWindow() {
-  const { isRecording, isProcessing, audioLevel, cancelRecording } = useAudioRecording(tellFailure);
+  const { isRecording, isProcessing, audioLevel, cancelRecording } = useAudioRecording(tell);
   const isCapsuleHidden = useSyncExternalStore(followStorage, isCapsuleHiddenByUser);
   const phase = isRecording ? 'listening' : isProcessing ? 'transcribing' : undefined;
   const shownPhase = isCapsuleHidden ? undefined : phase;
@@ -52,10 +52,8 @@ export function DictationWindow() {
   );
 }
 
-/** The panel has no room for words. That nothing was heard, its waves have shown. */
-function tellFailure({ title, description, variant }: Notice) {
-  if (variant === 'destructive') globalThis.bridge.showNotice(title, description);
-}
+/** The panel has no room for words. */
+const tell = ({ title, description }: Notice) => globalThis.bridge.showNotice(title, description);
 
 const isCapsuleHiddenByUser = () => localStorage.getItem('hideCapsule') === 'true';
 

@@ -28,6 +28,7 @@ export class DictationSession implements DictationOwner {
   readonly #identity: Record<string, string>;
   readonly #notify: Notify;
   #isFinished = false;
+  #isTextMissed = true;
 
   constructor(activationMode: ActivationMode, notify: Notify) {
     latest = this;
@@ -38,6 +39,11 @@ export class DictationSession implements DictationOwner {
       trigger: 'hotkey',
     };
     this.#track('dictation_started');
+  }
+
+  /** It may have begun by accident. */
+  expectNothing(): void {
+    this.#isTextMissed = false;
   }
 
   onTranscriptionComplete(result: DictationResult): void {
@@ -121,11 +127,10 @@ export class DictationSession implements DictationOwner {
     this.#finish(outcome, { ...ending, output_attempted: false });
 
     // The user spoke, or thinks so, and sees nothing come of it.
-    if (outcome === 'silence' || result.kind === 'text') {
+    if (result.kind !== 'failed' && this.#isTextMissed && isLongEnoughToCount(result)) {
       this.#notify({
         title: i18n.t('hooks.audioRecording.noAudio.title'),
         description: i18n.t('hooks.audioRecording.noAudio.description'),
-        variant: 'default',
       });
     }
     if (result.kind === 'failed') {

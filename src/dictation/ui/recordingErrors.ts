@@ -14,7 +14,6 @@ export interface RecordingError {
 export interface Notice {
   title: string;
   description: string;
-  variant: 'default' | 'destructive';
 }
 export type Notify = (notice: Notice) => void;
 
@@ -80,5 +79,4 @@ export const getRecordingErrorDescription = (
 export const toNotice = (error: RecordingError, t: TFunction): Notice => ({
   title: getRecordingErrorTitle(error, t),
   description: getRecordingErrorDescription(error, t),
-  variant: 'destructive',
 });

@@ -71,6 +71,7 @@ const bridge = {
   onToggleDictation: subscription('toggle'),
   onStartDictation: subscription('start'),
   onStopDictation: subscription('stop'),
+  onHotkeyTouched: subscription('touch'),
   onOpenMicrophone: subscription('press'),
   onCloseMicrophone: subscription('let go'),
   transcribeLocalCorvena: vi.fn(
@@ -221,27 +222,34 @@ test('a dictation whose text is still being inserted keeps its own session and r
   useSettingsStore.setState({ dataRetentionEnabled: false });
 });
 
-test('silence is not transcribed', async () => {
+test.each([
+  ['is told', 300, '', 1],
+  ['is not missed after a moment', 200, '', 0],
+  ['is not missed by who may only have touched the key', 300, 'touch', 0],
+])('silence is not transcribed, and that %s', async (_name, ms, event, expectedNotices) => {
   const view = open();
   sound.loudness = 0;
-  await dictate(1000);
+  await tell('start');
+  await speak(ms);
+  await tell(event);
+  await tell('stop');
   expect(engine).toEqual([]);
   expect(view.current.isProcessing).toBe(false);
   expect(endings()).toMatchObject([{ outcome: 'silence', status: 'skipped', transcribed: false }]);
-  expect(notices).toHaveLength(1);
+  expect(notices).toHaveLength(expectedNotices);
 });
 
 test.each([
-  ['nothing', ' ', 'no_text', 0],
-  ['nothing but hesitation', 'Э-э.', 'no_text', 1],
-])('an engine that hears %s inserts nothing', async (_name, text, outcome, expectedNotices) => {
+  ['nothing', ' '],
+  ['nothing but hesitation', 'Э-э.'],
+])('an engine that hears %s inserts nothing, and that is told', async (_name, text) => {
   open();
   await dictate(500);
   engine[0]?.answer(text);
   await wait();
   expect(pasted()).toEqual([]);
-  expect(endings()).toMatchObject([{ outcome, status: 'empty' }]);
-  expect(notices).toHaveLength(expectedNotices);
+  expect(endings()).toMatchObject([{ outcome: 'no_text', status: 'empty' }]);
+  expect(notices).toMatchObject([{ title: 'Звук не обнаружен' }]);
 });
 
 test.each([
@@ -369,9 +377,7 @@ test.each([
   const view = open();
   getUserMedia.mockRejectedValueOnce(Object.assign(new Error('no'), { name }));
   await tell('toggle');
-  expect(notices).toMatchObject([
-    { description: expect.stringMatching(description), variant: 'destructive' },
-  ]);
+  expect(notices).toMatchObject([{ description: expect.stringMatching(description) }]);
   expect(events).toMatchObject([
     { name: 'error_occurred', properties: { error_area: 'microphone', error_code } },
   ]);
@@ -400,7 +406,7 @@ test('nobody is asked to speak before their sound arrives', async () => {
 
   await tell('start');
   await wait(5000);
-  expect([view.current.isRecording, notices]).toMatchObject([false, [{ variant: 'destructive' }]]);
+  expect([view.current.isRecording, notices]).toMatchObject([false, [{ title: 'Микрофон недоступен' }]]);
 });
 
 test.each([
@@ -412,7 +418,7 @@ test.each([
   engine[0]?.fail(error);
   await wait();
   expect(endings()).toMatchObject([{ outcome: 'transcription_failed', error_code: 'Transcription Error' }]);
-  expect(notices).toEqual([{ title: 'Ошибка распознавания', description, variant: 'destructive' }]);
+  expect(notices).toEqual([{ title: 'Ошибка распознавания', description }]);
 });
 
 test('a recording that can not be written ends all the same', async () => {
@@ -434,9 +440,7 @@ test('a text that could not be inserted ends as such', async () => {
   engine[0]?.answer('да');
   await wait();
   expect(endings()).toMatchObject([{ outcome: 'output_failed', output_status: 'failed', success: false }]);
-  expect(notices).toEqual([
-    { title: 'Ошибка вставки из буфера обмена', description: 'no focus', variant: 'destructive' },
-  ]);
+  expect(notices).toEqual([{ title: 'Ошибка вставки из буфера обмена', description: 'no focus' }]);
 });
 
 /** What the main process has of each recording, and whether it may forget it. */

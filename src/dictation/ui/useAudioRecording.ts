@@ -44,8 +44,12 @@ export function useAudioRecording(toast?: Notify) {
     });
     recorder.current = manager;
 
+    let session: DictationSession | undefined;
     async function start(activationMode: ActivationMode) {
-      const hasBegun = await manager.startRecording(() => new DictationSession(activationMode, notify));
+      const hasBegun = await manager.startRecording(() => {
+        session = new DictationSession(activationMode, notify);
+        return session;
+      });
       const { isRecording, isProcessing } = manager.getState();
       if (hasBegun) void playStartCue();
       else if (activationMode === 'hold' && !isRecording && !isProcessing) void bridge?.hideDictationPanel();
@@ -73,6 +77,7 @@ export function useAudioRecording(toast?: Notify) {
         else void start('toggle');
       }),
       bridge.onStartDictation(() => void start('hold')),
+      bridge.onHotkeyTouched(() => session?.expectNothing()),
       bridge.onStopDictation(stop),
     ];
     return () => {

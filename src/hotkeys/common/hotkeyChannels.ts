@@ -91,6 +91,8 @@ export const hotkeyChannels = {
   onToggleDictation: signal('toggle-dictation'),
   onStartDictation: signal('start-dictation'),
   onStopDictation: signal('stop-dictation'),
+  /** Comes before a stop that GNOME tells of half a second late: nobody may miss a text. */
+  onHotkeyTouched: signal('hotkey-touched'),
   /** For a page that comes in place of one that died: the start may have been told to nobody. */
   isHeldToDictate: request<() => boolean>('is-held-to-dictate'),
 

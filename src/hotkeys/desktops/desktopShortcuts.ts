@@ -4,8 +4,8 @@ import type { EventEmitter } from 'node:events';
 export type KeybindingAnswer = boolean | 'conflict' | 'modifier-only';
 
 export interface DesktopShortcutsEvents {
-  /** Only where it tells of that. */
-  released: [slot: string];
+  /** Only where it tells of that. It may be late, and the key may only have been touched. */
+  released: [slot: string, mayBeTouch?: boolean];
   /** It tells of releases from now on, or no longer. */
   changed: [];
 }

@@ -74,8 +74,8 @@ export class GnomeShortcutManager extends EventEmitter<DesktopShortcutsEvents> i
           const isNeedless = slot === 'dictation' && this.#watch?.knows(accelerator);
           if (isNeedless) endSilence ??= this.#keybindings.silence(slot);
         },
-        release: () => {
-          this.emit('released', slot);
+        release: (wasRepeated) => {
+          this.emit('released', slot, !wasRepeated);
           endSilence?.();
           endSilence = undefined;
         },

@@ -22,7 +22,7 @@ afterEach(() => void vi.useRealTimers());
 async function tellOf(times: number[], busy = { from: 0, to: 0 }) {
   const told: string[] = [];
   const start = performance.now();
-  const tell = (what: string) => () => void told.push(`${what} at ${performance.now() - start}`);
+  const tell = (what: string) => void told.push(`${what} at ${performance.now() - start}`);
   const newsOf = (at: number) => (at >= busy.from && at < busy.to ? busy.to : at);
   const catchUp = async () => {
     const now = performance.now() - start;
@@ -30,8 +30,8 @@ async function tellOf(times: number[], busy = { from: 0, to: 0 }) {
   };
   const key = new RepeatedKey({
     repeat,
-    press: tell('press'),
-    release: tell('release'),
+    press: () => tell('press'),
+    release: (wasRepeated) => tell(wasRepeated ? 'release' : 'release of a touch'),
     catchUp,
   });
   for (const at of times) setTimeout(() => key.tell(at), newsOf(at));
@@ -46,9 +46,9 @@ const hold = (from: number, repeats: number) => [
 ];
 
 test.each([
-  ['a tap', hold(0, 0), ['press at 0', 'release at 561']],
+  ['a tap', hold(0, 0), ['press at 0', 'release of a touch at 561']],
   ['a long press', hold(0, 51), ['press at 0', 'release at 2091']],
-  ['two quick taps', [0, 250], ['press at 0', 'press at 250', 'release at 811']],
+  ['two quick taps', [0, 250], ['press at 0', 'press at 250', 'release of a touch at 811']],
   [
     'two long presses',
     [...hold(0, 11), ...hold(1000, 11)],

@@ -41,7 +41,8 @@ export function isRepeat(kind: Kind, gap: number, { delay }: KeyRepeat): boolean
 interface Owner {
   repeat: KeyRepeat;
   press(): void;
-  release(): void;
+  /** One that was never repeated may have been as short as a touch. */
+  release(wasRepeated: boolean): void;
   /** Fulfilled when all has been told that happened until now: what is busy tells late. */
   catchUp(): Promise<void>;
 }
@@ -75,7 +76,7 @@ export class RepeatedKey {
     setTimeout(() => {
       if (this.#state !== last) return;
       this.#state = { kind: 'up', at: last.at };
-      this.#owner.release();
+      this.#owner.release(last.kind === 'repeating');
     }, NEWS_MS);
   }
 }
