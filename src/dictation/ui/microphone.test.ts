@@ -1,7 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { isBuiltInMicrophone } from '../../settings/ui/dictationSettings/microphones.ts';
+import {
+  findMicrophone,
+  isBuiltInMicrophone,
+  readName,
+} from '../../settings/ui/dictationSettings/microphones.ts';
 import { getSettings } from '../../settings/ui/settingsStore.ts';
-import { Microphone } from './microphone.ts';
+import { CHOSEN_IS_GONE, Microphone } from './microphone.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -79,6 +83,21 @@ test('a chosen microphone is found by its name when WebKit has given it another 
   expect(open).toEqual(['usb']);
   expect(getSettings().selectedMicDeviceId).toBe('usb');
 
-  plugIn([internal], true);
+  const others = plugIn([internal], true);
+  await expect(new Microphone().open(chosen, isWanted)).rejects.toMatchObject({ name: CHOSEN_IS_GONE });
+  expect(others.open).toEqual([]);
+  plugIn([]);
   await expect(new Microphone().open(chosen, isWanted)).rejects.toThrow('gone');
+});
+
+const garbled = Buffer.from('Микрофон «Ёж»').toString('latin1');
+test.each([
+  [garbled, 'Микрофон «Ёж»'],
+  ['Микрофон', 'Микрофон'],
+  ['Café', 'Café'],
+  ['Webcam C270', 'Webcam C270'],
+])('%j is read as %s', (label, name) => {
+  expect(readName(label)).toBe(name);
+  const saved = { preferBuiltInMic: false, selectedMicDeviceId: 'old', selectedMicLabel: label };
+  expect(findMicrophone([{ deviceId: 'new', label: name }], saved)?.deviceId).toBe('new');
 });

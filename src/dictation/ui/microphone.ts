@@ -4,8 +4,13 @@ import {
   isBuiltInMicrophone,
   listMicrophones,
   type MicrophoneSettings,
+  nameMicrophones,
+  readName,
 } from '../../settings/ui/dictationSettings/microphones.ts';
 import { getSettings } from '../../settings/ui/settingsStore.ts';
+
+/** The name of the error when there is only another one. */
+export const CHOSEN_IS_GONE = 'ChosenMicrophoneGone';
 
 /** Opens the microphone that the user wants to be heard by. */
 export class Microphone {
@@ -44,10 +49,11 @@ export class Microphone {
 
   /** For a chosen one that isn't there by its id. */
   async #requestRenamed(settings: MicrophoneSettings, error: unknown): Promise<MediaStream> {
-    if (settings.preferBuiltInMic || !settings.selectedMicLabel) throw error;
-    stopTracks(await this.#request(undefined)); // names are told only now
-    const device = findMicrophone(await listMicrophones(), settings);
-    if (!device || device.deviceId === settings.selectedMicDeviceId) throw error;
+    if (settings.preferBuiltInMic || !settings.selectedMicDeviceId) throw error;
+    const devices = await nameMicrophones();
+    const device = findMicrophone(devices, settings);
+    if (device?.deviceId === settings.selectedMicDeviceId || devices.length === 0) throw error;
+    if (!device) throw new DOMException('the chosen microphone is gone', CHOSEN_IS_GONE);
     getSettings().setSelectedMicDeviceId(device.deviceId);
     return await this.#request(device.deviceId);
   }
@@ -105,6 +111,7 @@ export function stopTracks(microphone: MediaStream): void {
 function logMicrophone(microphone: MediaStream) {
   const [track] = microphone.getAudioTracks();
   const { deviceId = '', sampleRate, channelCount } = track?.getSettings() ?? {};
-  const settings = { deviceId: `${deviceId.slice(0, 20)}...`, sampleRate, channelCount };
-  void logger.info('Recording started with microphone', { label: track?.label, ...settings }, 'audio');
+  const id = `${deviceId.slice(0, 20)}...`;
+  const device = { label: readName(track?.label ?? ''), deviceId: id, sampleRate, channelCount };
+  void logger.info('Recording started with microphone', device, 'audio');
 }

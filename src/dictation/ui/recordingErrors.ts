@@ -1,4 +1,5 @@
 import type { ParseKeys, TFunction } from 'i18next';
+import { CHOSEN_IS_GONE } from './microphone.ts';
 
 /** What went wrong. The statistics know it by its code or this title, people by the translations. */
 export interface RecordingError {
@@ -26,6 +27,10 @@ const texts = {
     title: 'hooks.permissions.titles.microphoneUnavailable',
     description: 'hooks.audioRecording.errorDescriptions.noMicrophone',
   },
+  'Chosen Microphone Gone': {
+    title: 'hooks.permissions.titles.microphoneUnavailable',
+    description: 'hooks.audioRecording.errorDescriptions.chosenMicrophoneGone',
+  },
   'Microphone In Use': {
     title: 'hooks.permissions.titles.microphoneUnavailable',
     description: 'hooks.audioRecording.errorDescriptions.microphoneInUse',
@@ -51,6 +56,7 @@ const microphoneErrors: Record<string, RecordingError['title']> = {
   NotFoundError: 'No Microphone Found',
   DevicesNotFoundError: 'No Microphone Found',
   OverconstrainedError: 'No Microphone Found', // WebKit, also when there is no microphone at all
+  [CHOSEN_IS_GONE]: 'Chosen Microphone Gone',
   NotReadableError: 'Microphone In Use',
   TrackStartError: 'Microphone In Use',
 };

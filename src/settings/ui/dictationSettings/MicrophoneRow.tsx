@@ -4,8 +4,9 @@ import { ChoiceRow } from './ChoiceRow.tsx';
 import {
   findMicrophone,
   isBuiltInMicrophone,
-  listMicrophones,
   type MicrophoneSettings,
+  nameMicrophones,
+  readName,
 } from './microphones.ts';
 
 interface MicrophoneDevice {
@@ -42,7 +43,7 @@ export function MicrophoneRow({
   ];
   const isMissing = !preferBuiltInMic && selectedMicDeviceId !== '' && !found;
   // Dictation doesn't work without it, so it is named although it is not there.
-  if (isMissing && selectedMicLabel) options.push([selectedMicDeviceId, selectedMicLabel]);
+  if (isMissing && selectedMicLabel) options.push([selectedMicDeviceId, readName(selectedMicLabel)]);
 
   function select(deviceId: string) {
     onPreferBuiltInChange(false);
@@ -71,7 +72,7 @@ function useMicrophones(override?: MicrophoneDevice[]): MicrophoneDevice[] {
     const watch = new AbortController();
     const { signal } = watch;
     const load = async () => {
-      const devices = await nameMicrophones().catch(() => []);
+      const devices = await loadMicrophones().catch(() => []);
       if (!signal.aborted) setFound(devices);
     };
     void load();
@@ -81,15 +82,8 @@ function useMicrophones(override?: MicrophoneDevice[]): MicrophoneDevice[] {
   return override ?? found;
 }
 
-async function nameMicrophones(): Promise<MicrophoneDevice[]> {
-  let devices = await listMicrophones();
-  if (devices.some(({ label }) => label === '')) {
-    // Names are told only to a page that has heard a microphone.
-    const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
-    for (const track of microphone.getTracks()) track.stop();
-    devices = await listMicrophones();
-  }
-  return devices.map(({ deviceId, label }) => ({
+async function loadMicrophones(): Promise<MicrophoneDevice[]> {
+  return (await nameMicrophones()).map(({ deviceId, label }) => ({
     deviceId,
     label: label || `Microphone ${deviceId.slice(0, 8)}`,
     isBuiltIn: isBuiltInMicrophone(label),
