@@ -102,7 +102,8 @@ export async function downloadFile(
       const details = { error: error.message, code: error.code };
       if (error.isAbort || attempt >= maxRetries || !RETRYABLE_CODES.has(error.code ?? '')) {
         if (!error.isAbort) debugLogger.error('Download failed', { url, ...details });
-        if (!canPass(error)) await rm(temporary, { force: true });
+        // The next download of the same file may go on with what has arrived.
+        if (!isNetworkFailure(error)) await rm(temporary, { force: true });
         throw error;
       }
       debugLogger.warn('Download attempt failed', { attempt: attempt + 1, ...details });
@@ -179,8 +180,8 @@ function readAnswer(response: IncomingMessage, asked: number): { offset: number;
   return { offset: asked, total: Number(/\/(\d+)$/.exec(range ?? '')?.[1]) || asked + length };
 }
 
-/** The next download of the same file then goes on with what has arrived. */
-const canPass = ({ code = '', statusCode = 0, isTlsError }: DownloadError): boolean =>
+/** Whether a download failed on its way, and may succeed at another time or over another line. */
+export const isNetworkFailure = ({ code = '', statusCode = 0, isTlsError }: DownloadError): boolean =>
   RETRYABLE_CODES.has(code) || code === WEB_PAGE || statusCode >= 500 || isTlsError === true;
 
 function explain(error: DownloadError, signal?: AbortSignal): DownloadError {

@@ -7,6 +7,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../test/temporaryFolder.ts';
 import { resourcesFolder } from '../base/folders.ts';
 import { CorvenaLocalAsrManager } from './corvenaLocalAsrManager.ts';
+import { explainModelFailure } from './modelFiles.ts';
 import { type OnnxWorkerClient, WorkerCrashedError } from './onnxWorkerClient.ts';
 
 const FILES = ['encoder.onnx', 'decoder.onnx', 'joint.onnx', 'vocab.txt'].map(
@@ -82,6 +83,7 @@ test('starts with the model that ships, once, and stops', async () => {
     modelTotalBytes: 892_410_694,
     modelCacheComplete: true,
     encoderRuntime: 'onnx',
+    modelFailure: null,
   });
 
   worker.request.mockRejectedValueOnce(new Error('worker shutting down'));
@@ -164,12 +166,27 @@ test('stops although a client of its HTTP port stalls', async () => {
 test('tells why there is no model, and finds it when started again', async () => {
   const engine = createEngine({ resources: join(folder, 'installed') });
   await engine.start();
-  expect(engine.getStatus()).toMatchObject({ healthStatus: 'error', modelStage: 'error' });
+  expect(engine.getStatus()).toMatchObject({
+    healthStatus: 'error',
+    modelStage: 'error',
+    modelFailure: 'no-hub',
+  });
   expect(engine.getStatus().healthDetail).toContain('VORLEN_MODEL_HUB');
 
   write('installed/corvena-model');
   await engine.start();
-  expect(engine.getStatus().healthStatus).toBe('ok');
+  expect(engine.getStatus()).toMatchObject({ healthStatus: 'ok', modelFailure: null });
+});
+
+test.each([
+  [{ code: 'ENOSPC' }, 'disk-full'],
+  [{ code: 'ENOTFOUND' }, 'network'],
+  [{ code: 'TLS_ERROR', isTlsError: true }, 'network'],
+  [{ isHttpError: true, statusCode: 503 }, 'network'],
+  [{ isHttpError: true, statusCode: 404 }, null],
+  [{ code: 'EACCES' }, null],
+] as const)('a download that ends with %j fails for this reason: %s', (marks, reason) => {
+  expect(explainModelFailure(Object.assign(new Error('failed'), marks))).toBe(reason);
 });
 
 test('loads the model once more when the worker dies meanwhile, and not for ever', async () => {

@@ -15,7 +15,7 @@ import type { CorvenaSidecarStatus } from './common/corvenaSidecarStatus.ts';
 import { decodeWithFfmpeg } from './decodeWithFfmpeg.ts';
 import { createHttpBridge, MAX_REQUEST_BYTES } from './developerHttpBridge.ts';
 import { getFFmpegPath } from './ffmpegUtils.ts';
-import { ModelFiles } from './modelFiles.ts';
+import { explainModelFailure, ModelFiles } from './modelFiles.ts';
 import {
   type OnnxWorkerClient,
   onnxWorkerClient,
@@ -46,7 +46,7 @@ interface Surroundings {
 type State = Required<
   Pick<
     CorvenaSidecarStatus,
-    'healthStatus' | 'healthDetail' | 'modelStage' | 'modelProgress' | 'modelDownloadedBytes'
+    'healthStatus' | 'healthDetail' | 'modelStage' | 'modelProgress' | 'modelDownloadedBytes' | 'modelFailure'
   >
 >;
 
@@ -56,6 +56,7 @@ const STOPPED: State = {
   modelStage: 'stopped',
   modelProgress: 0,
   modelDownloadedBytes: 0,
+  modelFailure: null,
 };
 
 /**
@@ -117,6 +118,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
       modelTotalBytes: this.#model.totalBytes,
       modelCacheComplete: this.#model.find() !== undefined,
       encoderRuntime: this.#encoderRuntime,
+      modelFailure: this.#state.modelFailure,
     };
   }
 
@@ -175,6 +177,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
         healthDetail: 'starting local ASR',
         modelStage: 'checking',
         modelProgress: 0,
+        modelFailure: null,
       });
       if (this.#httpBridgeEnabled) await this.#startServer();
     } catch (error) {
@@ -222,10 +225,7 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
       debugLogger.info('Corvena model found on disk', { dir: found });
       return found;
     }
-    if (!this.#model.canDownload) {
-      throw new Error('No speech model found, and no model hub to download it from (VORLEN_MODEL_HUB)');
-    }
-    this.#show({ modelStage: 'downloading' });
+    if (this.#model.canDownload) this.#show({ modelStage: 'downloading' });
     const total = this.#model.totalBytes;
     return await this.#model.download((modelDownloadedBytes) => {
       const modelProgress = Math.min(99, Math.floor((modelDownloadedBytes * 100) / total));
@@ -357,9 +357,10 @@ export class CorvenaLocalAsrManager extends EventEmitter<{ status: [status: Corv
     this.#show({ healthStatus: 'ok', healthDetail: null, modelStage: 'ready', modelProgress: 100 });
   }
 
-  #showFailure({ message }: Error): void {
+  #showFailure(error: Error): void {
     this.#ready = false;
-    this.#show({ healthStatus: 'error', healthDetail: message, modelStage: 'error' });
+    const modelFailure = explainModelFailure(error);
+    this.#show({ healthStatus: 'error', healthDetail: error.message, modelStage: 'error', modelFailure });
   }
 
   #show(change: Partial<State>): void {

@@ -2,9 +2,10 @@ import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { debugLogger } from '../base/debugLogger.ts';
-import { downloadFile } from '../base/downloadUtils.ts';
+import { type DownloadError, downloadFile, isNetworkFailure } from '../base/downloadUtils.ts';
 import type { ShellApp } from '../shell/contract.ts';
 import { CORVENA_TRANSCRIPTION_MODEL } from './common/corvenaEndpoints.ts';
+import type { ModelFailure } from './common/corvenaSidecarStatus.ts';
 
 const ENCODER_FILE = { name: 'v3_e2e_rnnt_encoder.onnx', bytes: 885_084_534 };
 const DECODER_FILES = [
@@ -25,6 +26,15 @@ const isAboutContentOf = (name: string, complaint: string) =>
   name.endsWith('.onnx')
     ? complaint.includes(name) && /protobuf/i.test(complaint)
     : complaint.startsWith('bad vocab line');
+
+const NO_HUB = 'NO_MODEL_HUB';
+
+/** What people can do something about; null for all else. */
+export function explainModelFailure(error: DownloadError): ModelFailure | null {
+  if (error.code === NO_HUB) return 'no-hub';
+  if (error.code === 'ENOSPC' || error.code === 'EDQUOT') return 'disk-full';
+  return isNetworkFailure(error) ? 'network' : null;
+}
 
 /** The files of the speech model: where they may lie, and how they get there. */
 export class ModelFiles {
@@ -61,6 +71,10 @@ export class ModelFiles {
 
   /** Fetches what is missing. `onProgress` gets the bytes that are there, files of earlier attempts included. */
   async download(onProgress: (presentBytes: number) => void): Promise<string> {
+    if (!this.canDownload) {
+      const message = 'No speech model found, and no model hub to download it from (VORLEN_MODEL_HUB)';
+      throw Object.assign(new Error(message), { code: NO_HUB });
+    }
     const folder = this.getModelDir();
     await mkdir(folder, { recursive: true });
     let completedBytes = 0;

@@ -3,6 +3,9 @@ export type CorvenaHealthStatus =
 
 type CorvenaModelStage = 'stopped' | 'checking' | 'downloading' | 'loading' | 'ready' | 'error';
 
+/** What people can do something about. */
+export type ModelFailure = 'network' | 'disk-full' | 'no-hub';
+
 /** What the speech engine tells of itself. The engine sends every field. */
 export interface CorvenaSidecarStatus {
   available: boolean;
@@ -23,6 +26,8 @@ export interface CorvenaSidecarStatus {
   /** Every file of the model is on disk. */
   modelCacheComplete?: boolean;
   encoderRuntime?: 'ane' | 'onnx';
+  /** Why there is no model, where that is known. `healthDetail` has it in the words of whatever failed. */
+  modelFailure?: ModelFailure | null;
 }
 
 export const isCorvenaModelReady = (status?: CorvenaSidecarStatus | null): boolean =>

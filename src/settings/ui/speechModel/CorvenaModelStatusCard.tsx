@@ -6,18 +6,23 @@ import { KitButton } from '../../../kit/ui/KitButton.tsx';
 import { MotionProvider } from '../../../kit/ui/MotionProvider.tsx';
 import { pressable } from '../../../kit/ui/pressable.ts';
 import { Section } from '../../../kit/ui/Section.tsx';
-import type { CorvenaSidecarStatus } from '../../../speech/common/corvenaSidecarStatus.ts';
+import type { CorvenaSidecarStatus, ModelFailure } from '../../../speech/common/corvenaSidecarStatus.ts';
 import { CorvenaAvatar } from './CorvenaAvatar.tsx';
 import { type ModelPhase, phaseOf, useModelProgress } from './modelPreparation.ts';
 import '../panel.css';
 import './speechModel.css';
 
-const TEXTS: Record<ModelPhase, { title: string; description: string }> = {
+interface Texts {
+  title: string;
+  description: string;
+}
+
+const TEXTS: Record<ModelPhase, Texts> = {
   unavailable: {
     title: 'Corvena недоступна',
     description: 'Локальная модель доступна только в macOS сборке',
   },
-  failed: { title: 'Модель не скачалась', description: 'Попробуйте выключить VPN или сменить Wi-Fi' },
+  failed: { title: 'Модель не запустилась', description: 'Попробуйте ещё раз' },
   ready: { title: 'Модель готова', description: 'Corvena загружена и готова к диктовке' },
   loading: {
     title: 'Подготавливаем модель',
@@ -28,6 +33,21 @@ const TEXTS: Record<ModelPhase, { title: string; description: string }> = {
     description: 'Скачиваем файлы модели. Это нужно только при первом запуске',
   },
 };
+
+/** What people can do where it is known why there is no model. */
+const ADVICE: Record<ModelFailure, string> = {
+  network: 'Попробуйте выключить VPN или сменить Wi-Fi',
+  'disk-full': 'На диске нет места. Освободите 900 МБ и повторите',
+  'no-hub': 'Не задан адрес, откуда её скачать (VORLEN_MODEL_HUB)',
+};
+
+function textsFor(status: CorvenaSidecarStatus | null): Texts {
+  const phase = phaseOf(status);
+  if (phase !== 'failed' || !status) return TEXTS[phase];
+  const { modelFailure, healthDetail } = status;
+  if (modelFailure) return { title: 'Модель не скачалась', description: ADVICE[modelFailure] };
+  return { ...TEXTS.failed, ...(healthDetail && { description: healthDetail }) };
+}
 
 export interface CorvenaModelStatusCardProps {
   /** Null until the first answer. */
@@ -45,7 +65,7 @@ export function CorvenaModelStatusCard({ status, restart, ...card }: CorvenaMode
   const phase = phaseOf(status);
   return (
     <ModelDownloadCard
-      {...TEXTS[phase]}
+      {...textsFor(status)}
       {...card}
       progress={useModelProgress(status)}
       isReady={phase === 'ready'}

@@ -35,7 +35,7 @@ test.each<[string, CorvenaSidecarStatus | null, string, string]>([
   [
     'it has failed',
     status({ healthStatus: 'error', modelStage: 'error' }),
-    'Модель не скачалась',
+    'Модель не запустилась',
     'Повторить',
   ],
   ['there is none', status({ available: false, healthStatus: 'unavailable' }), 'Corvena недоступна', '0%'],
@@ -43,6 +43,18 @@ test.each<[string, CorvenaSidecarStatus | null, string, string]>([
   render(<CorvenaModelStatusCard status={status} restart={() => {}} />);
   expect(screen.getByRole('heading').textContent).toBe(title);
   expect(screen.getByText(value)).toBeTruthy();
+});
+
+test.each([
+  ['network', 'Модель не скачалась', /VPN/],
+  ['disk-full', 'Модель не скачалась', /на диске/i],
+  ['no-hub', 'Модель не скачалась', /VORLEN_MODEL_HUB/],
+  [null, 'Модель не запустилась', /the worker crashed/],
+] as const)('a failure of the kind %j is told as %s %s', (modelFailure, title, advice) => {
+  const failed = status({ healthStatus: 'error', healthDetail: 'the worker crashed', modelFailure });
+  render(<CorvenaModelStatusCard status={failed} restart={() => {}} />);
+  expect(screen.getByRole('heading').textContent).toBe(title);
+  expect(screen.getByText(advice)).toBeTruthy();
 });
 
 test('loading creeps on, never to its end, and begins anew the next time', () => {
