@@ -1,7 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { MIN_HOLD_DURATION_MS } from '../src/hotkeys/hold.ts';
 import { startDesktop } from '../test/desktop/desktop.ts';
 import { processesOf } from '../test/shell.ts';
 import { quitVorlen, recordings, startVorlen, watchCapsule } from '../test/vorlen.ts';
@@ -41,9 +40,9 @@ export default async function dictation() {
     const pressed = now();
     await desktop.keys.down('F8');
     while (!isCapsuleVisible()) await pause(1);
-    note('key down to the capsule', now() - pressed - MIN_HOLD_DURATION_MS);
+    note('key down to the capsule', now() - pressed);
     await desktop.playIntoMicrophone(sentence);
-    note('key down to the open microphone', microphoneOpened - pressed - MIN_HOLD_DURATION_MS);
+    note('key down to the open microphone', microphoneOpened - pressed);
     memoryDictating = memoryOf(familyOf(application));
     log.forget();
     const released = now();
@@ -75,10 +74,9 @@ export default async function dictation() {
     (part) => `${part} ${cost(part).toFixed(1)}`,
   );
   const notes: Record<string, string> = {
-    'key down to the open microphone': `after the prescribed ${MIN_HOLD_DURATION_MS} ms`,
-    'key down to the capsule': `after the prescribed ${MIN_HOLD_DURATION_MS} ms`,
+    'key down to the capsule': 'nobody sees one that is too short, of 200 ms',
     recognition: `alone: ${parts.join(', ')}`,
-    'key up to the text in the editor': 'no prescribed wait in it',
+    'key up to the recording at the engine': 'the last words arrive late',
   };
 
   return [

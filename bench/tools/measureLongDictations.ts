@@ -60,6 +60,7 @@ async function replaceMicrophone(): Promise<void> {
     constructor() {
       const { port1, port2 } = new MessageChannel();
       this.port = port1;
+      port2.postMessage(new Float32Array());
       port2.onmessage = () => port2.postMessage(null);
       let block = 0;
       const say = (seconds: number) => {
