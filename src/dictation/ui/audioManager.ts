@@ -1,5 +1,10 @@
 import { getSettings } from '../../settings/ui/settingsStore.ts';
-import { type Capture, type CaptureCallbacks, startCapture } from './capture.ts';
+import {
+  type Capture,
+  type CaptureCallbacks,
+  MIN_TRANSCRIBABLE_DURATION_MS,
+  startCapture,
+} from './capture.ts';
 import { findBuiltInMicrophone, Microphone } from './microphone.ts';
 import { type DictationResult, processAudio } from './processAudio.ts';
 import { type RecordingError, toMicrophoneError } from './recordingErrors.ts';
@@ -26,7 +31,8 @@ interface RecorderCallbacks extends CaptureCallbacks {
 interface Opening {
   kind: 'opening';
   isMeant: boolean;
-  isStopWanted: boolean;
+  /** When the key was released, if it was. */
+  stoppedAt?: number;
   capture: Promise<Capture | undefined>;
 }
 
@@ -67,10 +73,10 @@ export class AudioManager {
   /** What is heard from now on belongs to the recording, if one starts. */
   listen(): void {
     if (this.#stage.kind !== 'idle') return;
-    const opening = { kind: 'opening' as const, isMeant: false, isStopWanted: false };
-    const capture = this.#open(() => !opening.isStopWanted);
+    const capture = this.#open(() => opening.stoppedAt === undefined);
+    const opening: Opening = { kind: 'opening', isMeant: false, capture };
     capture.catch(() => {}); // told to whoever wants to speak
-    this.#stage = Object.assign(opening, { capture });
+    this.#stage = opening;
     setTimeout(() => this.#stage === opening && this.forget(), LONGEST_DOUBT_MS);
   }
 
@@ -79,7 +85,7 @@ export class AudioManager {
     const stage = this.#stage;
     if (stage.kind !== 'opening' || stage.isMeant) return;
     this.#stage = idle;
-    stage.isStopWanted = true;
+    stage.stoppedAt = performance.now();
     stage.capture.then((capture) => capture?.discard()).catch(() => {});
   }
 
@@ -88,14 +94,17 @@ export class AudioManager {
     this.listen();
     const stage = this.#stage;
     if (stage.kind !== 'opening') return false;
-    stage.isStopWanted = false; // the key may be down again
+    stage.stoppedAt = undefined; // the key may be down again
     if (stage.isMeant) return false;
     stage.isMeant = true;
     try {
       const capture = await stage.capture;
       if (!capture) return false;
-      if (stage.isStopWanted) {
-        capture.discard();
+      const { stoppedAt } = stage;
+      if (stoppedAt !== undefined) {
+        // On a busy machine a whole word may have been said by now.
+        if (stoppedAt - capture.startedAt < MIN_TRANSCRIBABLE_DURATION_MS) capture.discard();
+        else void this.transcribe({ ...capture, stop: () => capture.stop(stoppedAt) }, makeOwner());
         return false;
       }
       this.#enter({ kind: 'recording', capture, owner: makeOwner() });
@@ -108,10 +117,10 @@ export class AudioManager {
     }
   }
 
-  /** Answers whether a recording was stopped. A start that is still under way gives up. */
+  /** Answers whether a recording was stopped. A start that is still under way may give up. */
   stopRecording(): boolean {
     const stage = this.#stage;
-    if (stage.kind === 'opening') stage.isStopWanted = true;
+    if (stage.kind === 'opening') stage.stoppedAt = performance.now();
     if (stage.kind !== 'recording') return false;
     this.#stage = idle;
     void this.transcribe(stage.capture, stage.owner);

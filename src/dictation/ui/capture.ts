@@ -29,8 +29,9 @@ export interface Recording {
 }
 
 export interface Capture {
-  /** Lets go of the microphone. */
-  stop(): Promise<Recording>;
+  readonly startedAt: number;
+  /** Lets go of the microphone. What was said after the end doesn't count. */
+  stop(end?: number): Promise<Recording>;
   /** The end of every capture, stopped or not: nobody needs anything of it any more. */
   discard(): void;
 }
@@ -111,9 +112,10 @@ export async function startCapture(
       setTimeout(resolve, startedAt + MIN_TRANSCRIBABLE_DURATION_MS - performance.now()),
     );
     return {
+      startedAt,
       discard,
-      async stop() {
-        const durationMs = Math.round(performance.now() - startedAt);
+      async stop(end = performance.now()) {
+        const durationMs = Math.round(end - startedAt);
         recorder?.port.postMessage((durationMs / 1000) * sampleRate);
         setTimeout(close, LAST_WORDS_ARRIVE_AFTER_MS);
         await lastBlock.promise;
@@ -129,6 +131,7 @@ export async function startCapture(
 
 /** What a page that died had recorded. Whether it holds speech, the engine will find out. */
 export const resumeCapture = ({ id, samples }: UnfinishedRecording): Capture => ({
+  startedAt: 0,
   stop: async () => ({
     wav: createWav([new Int16Array(samples.buffer)]),
     durationMs: samples.length / WAV_BYTES_PER_MS,

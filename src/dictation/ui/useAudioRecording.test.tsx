@@ -409,6 +409,21 @@ test('nobody is asked to speak before their sound arrives', async () => {
   expect([view.current.isRecording, notices]).toMatchObject([false, [{ title: 'Микрофон недоступен' }]]);
 });
 
+test('a short word is heard, though its sound arrives only after the release of the key', async () => {
+  const view = open();
+  sound.arrives = false;
+  await tell('start');
+  await wait(100);
+  await tell('stop');
+  sound.deliver(0);
+  await wait();
+  expect(view.current).toMatchObject({ isRecording: false, isProcessing: true });
+  engine[0]?.answer('да');
+  await wait();
+  expect(pasted()).toEqual(['да']);
+  expect(endings()).toMatchObject([{ outcome: 'succeeded', audio_duration_ms: 300 }]);
+});
+
 test.each([
   ['the model is missing', 'Не удалось распознать речь: the model is missing'],
   ['Corvena model not ready (loading: …)', 'Готовим модель распознавания…'],
