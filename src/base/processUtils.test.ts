@@ -4,12 +4,7 @@ import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../test/temporaryFolder.ts';
-import {
-  GRACEFUL_STOP_TIMEOUT_MS,
-  gracefulStopProcess,
-  killProcess,
-  killProcessGroup,
-} from './processUtils.ts';
+import { gracefulStopProcess, killProcess, killProcessGroup } from './processUtils.ts';
 import { runCommand } from './runCommand.ts';
 
 let folder: string;
@@ -42,9 +37,7 @@ const isAlive = (pid: number) => {
 
 test('a graceful stop ends the whole group, and waits no longer than it takes', async () => {
   const { child, grandchild } = await startFamily('sleep 60 & echo $!; wait');
-  const begin = performance.now();
-  await gracefulStopProcess(child);
-  expect(performance.now() - begin).toBeLessThan(GRACEFUL_STOP_TIMEOUT_MS / 2);
+  await gracefulStopProcess(child, 600_000);
   await vi.waitUntil(() => !isAlive(grandchild));
   // It has ended by a signal and has no exit code; its id may be another's by now.
   const kill = vi.spyOn(process, 'kill');
@@ -59,9 +52,10 @@ test.each([
   ['a member', `sh -c 'trap "" TERM; echo $$; exec sleep 60' & wait`],
 ])('%s of a group that ignores the request is killed after the grace period', async (_, script) => {
   const { child, grandchild } = await startFamily(script);
+  const graceMs = 300;
   const begin = performance.now();
-  await gracefulStopProcess(child);
-  expect(performance.now() - begin).toBeGreaterThan(GRACEFUL_STOP_TIMEOUT_MS - 50);
+  await gracefulStopProcess(child, graceMs);
+  expect(performance.now() - begin).toBeGreaterThan(graceMs - 50);
   await vi.waitUntil(() => !isAlive(grandchild) && !isAlive(child.pid ?? 0));
 });
 

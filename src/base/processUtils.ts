@@ -3,7 +3,7 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { resourcesFolder } from './folders.ts';
 
-export const GRACEFUL_STOP_TIMEOUT_MS = 5000;
+const GRACEFUL_STOP_TIMEOUT_MS = 5000;
 
 /** Time limits for child programs, in milliseconds. */
 export const TIMEOUTS = {
@@ -62,11 +62,11 @@ export function killProcessGroup(
 }
 
 /** Asks a child and its group to end, and after the grace period makes them. Never fails. */
-export async function gracefulStopProcess(child: Child): Promise<void> {
+export async function gracefulStopProcess(child: Child, graceMs = GRACEFUL_STOP_TIMEOUT_MS): Promise<void> {
   if (!isRunning(child)) return;
   const { pid } = child;
   await new Promise<void>((done) => {
-    const timer = setTimeout(done, GRACEFUL_STOP_TIMEOUT_MS);
+    const timer = setTimeout(done, graceMs);
     child.once('close', () => {
       clearTimeout(timer);
       done();

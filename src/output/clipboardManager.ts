@@ -17,6 +17,8 @@ interface World {
   /** Whether the focused window, too, sees the dictation key being pressed. */
   isHotkeySeen?: () => boolean;
   findHelper?: typeof resolveBinaryPath;
+  /** How long PowerShell may take to press the keys. */
+  powerShellLimitMs?: number;
 }
 
 /** Puts text into the application that has the focus, by way of the clipboard. */
@@ -36,6 +38,7 @@ export class ClipboardManager {
       tools = new PasteTools(env),
       isHotkeySeen = () => false,
       findHelper = resolveBinaryPath,
+      powerShellLimitMs,
     }: World = {},
   ) {
     this.#env = env;
@@ -44,7 +47,8 @@ export class ClipboardManager {
     this.#clipboard = new LinuxClipboard(shell.clipboard, native);
     this.permission = new AccessibilityPermission(shell.mac, env);
     if (shell.mac) this.#paster = new MacPaster(shell, this.permission, { env, findHelper });
-    else if (shell.win32) this.#paster = new WindowsPaster(shell.clipboard, { env, findHelper });
+    else if (shell.win32)
+      this.#paster = new WindowsPaster(shell.clipboard, { env, findHelper, powerShellLimitMs });
     else this.#paster = new LinuxPaster(shell, { env, tools, clipboard: this.#clipboard, isHotkeySeen });
   }
 

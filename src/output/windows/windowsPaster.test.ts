@@ -10,10 +10,11 @@ const programs = prepareStandIns();
 /** It reads its line, says what has the focus, and goes on watching. */
 const says = (line: string) => `read text; printf '${line}\\r\\n'; exec sleep 60`;
 
-async function openWindows() {
+async function openWindows(powerShellLimitMs?: number) {
   const shell = createFakeShell({ win32: {} as ShellWin32 });
   await shell.clipboard.write({ text: 'mine' });
-  const manager = new ClipboardManager(shell, { env: programs.env, findHelper: programs.find });
+  const world = { env: programs.env, findHelper: programs.find, powerShellLimitMs };
+  const manager = new ClipboardManager(shell, world);
   return { ...shell, manager };
 }
 
@@ -59,13 +60,12 @@ test.each([
 test.each([
   ['exit 3', 'Windows paste failed with code 3.'],
   [undefined, 'Windows paste failed: spawn powershell.exe ENOENT.'],
-  ['exec sleep 60', 'Paste operation timed out.'],
+  ['exec sleep 60', 'Paste operation timed out.', 100],
 ])(
   'keys that nothing can press (%s) leave the text to its user',
-  { timeout: 10_000 },
-  async (script, message) => {
+  async (script, message, limitMs?: number) => {
     if (script) programs.add('powershell.exe', script);
-    const { manager, clipboard } = await openWindows();
+    const { manager, clipboard } = await openWindows(limitMs);
     const rest = 'Text is copied to clipboard - please paste manually with Ctrl+V.';
     await expect(manager.pasteText('text')).rejects.toThrow(`${message} ${rest}`);
     expect(await clipboard.readText()).toBe('text');

@@ -25,6 +25,7 @@ const PRESS_CTRL_V = [
 interface World {
   env: NodeJS.ProcessEnv;
   findHelper?: typeof resolveBinaryPath;
+  powerShellLimitMs?: number;
 }
 
 /** Pastes by Ctrl+V. Only where an edit field had the focus does the clipboard get back what it held. */
@@ -33,12 +34,17 @@ export class WindowsPaster implements Paster {
   readonly #env: NodeJS.ProcessEnv;
   readonly #helper: string | undefined;
   readonly #textMonitor: string | undefined;
+  readonly #powerShellLimitMs: number;
 
-  constructor(clipboard: ShellClipboard, { env, findHelper = resolveBinaryPath }: World) {
+  constructor(
+    clipboard: ShellClipboard,
+    { env, findHelper = resolveBinaryPath, powerShellLimitMs = POWERSHELL_LIMIT_MS }: World,
+  ) {
     this.#clipboard = clipboard;
     this.#env = env;
     this.#helper = findHelper('windows-fast-paste.exe');
     this.#textMonitor = findHelper('windows-text-monitor.exe');
+    this.#powerShellLimitMs = powerShellLimitMs;
   }
 
   async paste(text: string, { restoreClipboard = true }: PasteCall): Promise<Pasted> {
@@ -75,11 +81,10 @@ export class WindowsPaster implements Paster {
       }
     }
     await pause(PASTE_DELAYS.win32_pwsh);
-    await runTool('powershell.exe', PRESS_CTRL_V, { limitMs: POWERSHELL_LIMIT_MS, env: this.#env }).catch(
-      (error: Error) => {
-        throw explain(error);
-      },
-    );
+    const options = { limitMs: this.#powerShellLimitMs, env: this.#env };
+    await runTool('powershell.exe', PRESS_CTRL_V, options).catch((error: Error) => {
+      throw explain(error);
+    });
   }
 }
 

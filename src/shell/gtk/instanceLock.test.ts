@@ -20,7 +20,7 @@ const START = `
     console.log('second start');
     if (isQuitting) setTimeout(process.exit, 300);
     return !isQuitting;
-  });
+  }, Number(process.argv[2]));
   console.log(isFirst ? 'first' : 'second');
   if (isFirst) setInterval(() => {}, 1000);`;
 
@@ -35,17 +35,16 @@ afterEach(() => {
   rmSync(folder.slice(0, -DEEP.length), { recursive: true });
 });
 
-function start() {
-  const child = spawn(process.execPath, ['--input-type=module-typescript', '-e', START, folder], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
+function start({ patienceMs = 60_000 } = {}) {
+  const script = ['--input-type=module-typescript', '-e', START, folder, `${patienceMs}`];
+  const child = spawn(process.execPath, script, { stdio: ['ignore', 'pipe', 'inherit'] });
   running.push(child);
   const lines = createInterface(child.stdout)[Symbol.asyncIterator]();
   return { child, next: async () => (await lines.next()).value };
 }
 
 test('of many starts at once one is the first, and hears of all others', async () => {
-  const starts = Array.from({ length: 6 }, start);
+  const starts = Array.from({ length: 6 }, () => start());
   const answers = await Promise.all(starts.map(({ next }) => next()));
   const first = starts[answers.findIndex((answer) => answer !== 'second')];
   expect(answers.filter((answer) => answer === 'second')).toHaveLength(5);
@@ -67,7 +66,7 @@ test('a start while the first one hangs ends it, and takes its place', async () 
   const first = start();
   expect(await first.next()).toBe('first');
   first.child.kill('SIGSTOP');
-  expect(await start().next()).toBe('first');
+  expect(await start({ patienceMs: 1000 }).next()).toBe('first');
   await expect.poll(() => first.child.signalCode).toBe('SIGKILL');
 });
 
