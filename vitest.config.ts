@@ -1,5 +1,6 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
-import type { Reporter } from 'vitest/node';
+import { BaseSequencer, type Reporter, type TestSpecification } from 'vitest/node';
 
 /** Why a test needed another try: the next time it may need one too many. */
 const tellOfRetries: Reporter = {
@@ -10,12 +11,21 @@ const tellOfRetries: Reporter = {
   },
 };
 
-// Rules and managers run many at a time; what starts a whole virtual desktop runs a few at a time.
+/** As usual, but a fresh clone doesn't know yet that the shortest files take longest: left to the end, they would run alone. */
+class SurvivalFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes('/test/survival/');
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
     reporters: ['default', tellOfRetries],
     globalSetup: 'test/temporaryFolder.ts',
+    sequence: { sequencer: SurvivalFirst },
     projects: [
       {
         test: {
@@ -34,7 +44,7 @@ export default defineConfig({
           testTimeout: 600_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 60_000 } },
-          maxWorkers: '60%',
+          maxWorkers: Math.ceil(1.5 * availableParallelism()), // each keeps half a processor busy
           // Keys, sound and windows happen in real time, which a busy machine can hold up.
           retry: 2,
           sequence: { groupOrder: 1 },

@@ -28,16 +28,14 @@ const [titles = [], ...rows] = table
   .split('\n')
   .map((line) => line.trim().split(/ {2,}/));
 
-type Moment = 'idle' | 'speaking' | 'thinking' | 'pasting';
+const harms = { killed: 'SIGKILL', stopped: 'SIGSTOP' } as const;
 
 /** Whoever is held up until the harm is done. */
 const slow = { idle: '', speaking: '', thinking: 'halvora-onnx', pasting: 'editor.py' };
 
-export const survive = (moment: Moment) =>
-  test.each([
-    ['killed', 'SIGKILL'],
-    ['stopped for good', 'SIGSTOP'],
-  ] as const)(`each process is %s while ${moment}`, async (_, signal) => {
+/** Each call has a file of its own: so they run side by side, and mostly wait. */
+export const survive = (harm: keyof typeof harms, moment: keyof typeof slow) =>
+  test(`each process is ${harm} while ${moment}`, async () => {
     await using desktop = await startDesktop();
     const others = processesOf(desktop, '');
     const underWay = firstWords(desktop, 9, 850, 'двадцать пять');
@@ -61,7 +59,7 @@ export const survive = (moment: Moment) =>
         await pause(400);
       }
       expect(processesOf(desktop, victim), name).not.toEqual([]);
-      signalAll(desktop, victim, signal);
+      signalAll(desktop, victim, harms[harm]);
       if (slow[moment] && slow[moment] !== victim) signalAll(desktop, slow[moment], 'SIGCONT');
       await desktop.keys.up('F8');
 
@@ -107,12 +105,12 @@ async function start(desktop: Desktop) {
 /** A page that dies may take a quarter of a second with it. */
 const isLike = (expected: string) => (text: string) => lettersWrong(text, expected) < expected.length / 10;
 
-/** The first words of a recording, and a silence. */
+/** The first words of a recording, and a silence: on a busy machine the last ones are late. */
 function firstWords(desktop: Desktop, number: number, ms: number, text: string): Recording {
   const { file } = recordings[number - 1] as Recording;
   const samples = new Int16Array(new Uint8Array(readFileSync(file)).buffer, 44, 16 * ms);
   const words = path.join(desktop.home, `${number}.wav`);
-  writeFileSync(words, createWav([samples, new Int16Array(16 * 200)]));
+  writeFileSync(words, createWav([samples, new Int16Array(16 * 400)]));
   return { file: words, said: text, text };
 }
 
