@@ -11,7 +11,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { appFolder } from '../src/base/folders.ts';
 import { startDesktop } from './desktop/desktop.ts';
 import { output } from './desktop/programs.ts';
@@ -40,7 +40,9 @@ test('an installed copy offers the next version in the language of its windows, 
   createInterface(vorlen.stdout as NodeJS.ReadableStream).on('line', (line) => said.push(line));
 
   const question = ['search', '--sync', '--onlyvisible', '--name', '^Доступно обновление$'];
-  await output('xdotool', [...question, 'windowactivate', '--sync'], desktop.env);
+  // It gives up when any window goes while it looks.
+  const activate = () => output('xdotool', [...question, 'windowactivate', '--sync'], desktop.env);
+  await vi.waitFor(activate, { timeout: 60_000 });
   await desktop.keys.tap('Return');
   await expect.poll(() => said[1]).toContain('press it again');
   expect(readlinkSync(join(installation, 'current'))).toBe('versions/9.1.0');
