@@ -15,7 +15,7 @@ let editor: Editor;
 let speaker: ReturnType<typeof createSpeaker>;
 
 beforeAll(async () => {
-  desktop = await startDesktop();
+  desktop = await startDesktop({ isStill: true });
   await startVorlen(desktop);
   editor = await desktop.openEditor();
   speaker = createSpeaker(desktop, editor);

@@ -7,7 +7,7 @@ const long = recordings.at(-1) as Recording;
 
 // Beside the other dictations: it takes as long as all of them.
 test('in tap mode one speaks for longer than the model hears at once, and all of it comes', async () => {
-  await using desktop = await startDesktop();
+  await using desktop = await startDesktop({ isStill: true });
   await rememberSetting(desktop, 'activationMode', 'tap');
   await startVorlen(desktop);
   const editor = await desktop.openEditor();

@@ -13,7 +13,7 @@ const [recording] = recordings as [Recording];
 test('after an evening without network the makers hear of everything once, and nothing of what was said', async () => {
   const ingest = await startIngestServer();
   onTestFinished(() => ingest.close());
-  await using desktop = await startDesktop({ env: { ...ingest.env, DICTATION_KEY: 'F8' } });
+  await using desktop = await startDesktop({ isStill: true, env: { ...ingest.env, DICTATION_KEY: 'F8' } });
   const queue = path.join(desktop.home, '.config/Vorlen-development/telemetry/queue.jsonl');
   const isQueued = (event: string) =>
     expect.poll(() => readFileSync(queue, 'utf8').includes(`"event":"${event}"`)).toBe(true);

@@ -17,6 +17,8 @@ export interface DesktopOptions {
   width?: number;
   height?: number;
   kind?: DesktopKind;
+  /** Its person wants less motion. What isn't about motion leaves the processor to other tests. */
+  isStill?: boolean;
   /** Added to the environment of everything that runs in the desktop. */
   env?: Record<string, string>;
 }
@@ -65,7 +67,7 @@ export class Desktop implements AsyncDisposable {
     stdio: ['pipe', 'ignore', 'inherit'],
   });
 
-  constructor({ width = 1600, height = 1000, kind = 'xfce', env = {} }: DesktopOptions) {
+  constructor({ width = 1600, height = 1000, kind = 'xfce', isStill = false, env = {} }: DesktopOptions) {
     this.#kind = kind;
     this.isWhole = kind === 'gnome' || kind === 'plasma';
     this.bounds = { x: 0, y: 0, width, height };
@@ -95,6 +97,11 @@ export class Desktop implements AsyncDisposable {
       ...(!this.isWhole && { NO_AT_BRIDGE: '1' }),
       ...env,
     };
+    if (isStill) {
+      const settings = path.join(this.home, '.config/gtk-3.0');
+      mkdirSync(settings, { recursive: true });
+      writeFileSync(path.join(settings, 'settings.ini'), '[Settings]\ngtk-enable-animations=false\n');
+    }
   }
 
   /** Called by `startDesktop`. */

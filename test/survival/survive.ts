@@ -13,14 +13,15 @@ import { lettersWrong, quitVorlen, recordings, startVorlen } from '../vorlen.ts'
  * What becomes of the sentence under way when a process of the application is killed, or stopped for good. In every
  * case the next three arrive, and nothing stays taken. With the main process all others end, at whatever moment: it is
  * tried at one of them, and the application started again.
+ * The recogniser comes late: one that is stopped while it loads its model has minutes for that.
  */
 const table = `
   process          command line          idle       speaking  thinking   pasting
-  recogniser       halvora-onnx          -          arrives   arrives    arrives
   key listener     linux-key-listener    -          arrives   arrives    arrives
   pages            WebKitWebProcess      -          arrives   arrives    arrives
   network process  WebKitNetworkProcess  -          arrives   arrives    arrives
   desktop host     -m\0host              -          arrives   arrives    arrives, or waits on the clipboard
+  recogniser       halvora-onnx          -          arrives   arrives    arrives
   main process     src/app/main.ts       not tried  is lost   not tried  not tried
 `;
 const [titles = [], ...rows] = table
@@ -36,7 +37,7 @@ const slow = { idle: '', speaking: '', thinking: 'halvora-onnx', pasting: 'edito
 /** Each call has a file of its own: so they run side by side, and mostly wait. */
 export const survive = (harm: keyof typeof harms, moment: keyof typeof slow) =>
   test(`each process is ${harm} while ${moment}`, async () => {
-    await using desktop = await startDesktop();
+    await using desktop = await startDesktop({ isStill: true });
     const others = processesOf(desktop, '');
     const underWay = firstWords(desktop, 9, 850, 'двадцать пять');
     const next = [
@@ -105,14 +106,16 @@ async function start(desktop: Desktop) {
 /** A page that dies may take a quarter of a second with it. */
 const isLike = (expected: string) => (text: string) => lettersWrong(text, expected) < expected.length / 10;
 
-/** The first words of a recording, and a silence: on a busy machine the last ones are late. */
+/** The first words of a recording between silences: on a busy machine one is heard late, and for longer. */
 function firstWords(desktop: Desktop, number: number, ms: number, text: string): Recording {
   const { file } = recordings[number - 1] as Recording;
   const samples = new Int16Array(new Uint8Array(readFileSync(file)).buffer, 44, 16 * ms);
   const words = path.join(desktop.home, `${number}.wav`);
-  writeFileSync(words, createWav([samples, new Int16Array(16 * 400)]));
+  writeFileSync(words, createWav([silence(150), samples, silence(400)]));
   return { file: words, said: text, text };
 }
+
+const silence = (ms: number) => new Int16Array(16 * ms);
 
 const readClipboard = (desktop: Desktop) =>
   output('xclip', ['-o', '-selection', 'clipboard'], desktop.env).catch(() => '');

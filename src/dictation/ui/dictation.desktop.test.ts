@@ -61,7 +61,7 @@ const answers: Record<string, (...args: never[]) => unknown> = {
 };
 
 beforeAll(async () => {
-  stage = await openTestShell({});
+  stage = await openTestShell({}, { isStill: true });
   await build({ logLevel: 'error', build: { outDir: stage.folder } });
   const getFolder = (name: string) => (name === 'resources' ? resourcesFolder : stage.folder);
   engine = new CorvenaLocalAsrManager({ getFolder, isPackaged: false }, { worker, env: {} });
