@@ -15,7 +15,8 @@ export function firstLine(program: ChildProcess, pattern = /./): Promise<string>
   return new Promise((resolve, reject) => {
     const name = program.spawnargs[0];
     program.once('error', reject);
-    program.once('exit', (code, signal) => reject(new Error(`${name} ended early (${signal ?? code})`)));
+    // What it printed last may come after its exit.
+    program.once('close', (code, signal) => reject(new Error(`${name} ended early (${signal ?? code})`)));
     if (!program.stdout) throw new Error(`${name} has no output to read`);
     createInterface(program.stdout).on('line', (line) => pattern.test(line) && resolve(line));
   });
