@@ -10,10 +10,11 @@ const tellOfRetries: Reporter = {
   },
 };
 
-/** As usual, but a fresh clone doesn't know yet that the shortest files take longest: left to the end, they would run alone. */
-class SurvivalFirst extends BaseSequencer {
+/** As usual, but a fresh clone doesn't know yet that short files can take longest: left to the end, they would run alone. */
+class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes('/test/survival/');
+    const isLong = ({ moduleId }: TestSpecification) =>
+      /\/survival\/|everydayDesktops|desktops\.desktop/.test(moduleId);
     const sorted = await super.sort(files);
     return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
   }
@@ -24,7 +25,7 @@ export default defineConfig({
     silent: 'passed-only',
     reporters: ['default', tellOfRetries],
     globalSetup: 'test/temporaryFolder.ts',
-    sequence: { sequencer: SurvivalFirst },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFailed, onTestFinished, test } from 'vitest';
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
 import { firstLine, output } from '../../../test/desktop/programs.ts';
 import type { EnvironmentManager } from '../../base/environmentManager.ts';
@@ -37,6 +37,8 @@ async function start(session: Record<string, string>, savedHotkey = 'F8', on = d
   writeFileSync(noPermission, '#!/bin/sh\necho NO_PERMISSION\n', { mode: 0o755 });
   const listener = new LinuxKeyManager(() => noPermission);
   const hotkeys = createHotkeys(shell, settings, windowManager, { env, listener });
+  const quit = () => hotkeys.sidecars.hotkeys();
+  onTestFailed(quit); // or the next test would find its name taken
   await windowManager.createMainWindow();
   await hotkeys.ready;
   const window = shell.windows.create({ width: 300, height: 300 });
@@ -63,7 +65,7 @@ async function start(session: Record<string, string>, savedHotkey = 'F8', on = d
     /** What the dictation page was told. */
     heard,
     toggles: () => heard().filter((event) => event === 'toggle-dictation').length,
-    quit: () => hotkeys.sidecars.hotkeys(),
+    quit,
   };
 }
 
@@ -205,7 +207,11 @@ async function waitForName(name: string) {
 const unit = readFileSync('/usr/lib/systemd/user/plasma-kglobalaccel.service', 'utf8');
 const kglobalaccel = /^ExecStart=(.*)$/m.exec(unit)?.[1] ?? '';
 
+/** It remembers whose a key was in the test before. */
+const forgetKeys = () => rmSync(join(desktop.home, '.config/kglobalshortcutsrc'), { force: true });
+
 test('on KDE a held hotkey is one press, and other programs get it back at the quit', async () => {
+  forgetKeys();
   desktop.start(kglobalaccel);
   await waitForName('org.kde.kglobalaccel');
   const bus = await openSessionBus(desktop.env);
@@ -237,6 +243,7 @@ test('on KDE a held hotkey is one press, and other programs get it back at the q
     success: false,
     message: '"Control+Super" may be reserved by your desktop environment.',
   });
+  await pause(100); // no person presses it again sooner
   await desktop.keys.tap('F8');
   await expect.poll(app.toggles).toBe(2);
   expect(await app.change('Alt+R')).toEqual({
@@ -253,6 +260,7 @@ test('on KDE a held hotkey is one press, and other programs get it back at the q
 });
 
 test('on KDE the hotkey still works when its service has been started anew', async () => {
+  forgetKeys();
   const service = desktop.start(kglobalaccel);
   await waitForName('org.kde.kglobalaccel');
   const app = await start({ XDG_CURRENT_DESKTOP: 'KDE' });
