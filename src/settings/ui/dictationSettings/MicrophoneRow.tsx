@@ -1,19 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { getPlatform } from '../../../base/ui/platform.ts';
 import { ChoiceRow } from './ChoiceRow.tsx';
-import {
-  findMicrophone,
-  isBuiltInMicrophone,
-  type MicrophoneSettings,
-  nameMicrophones,
-  readName,
-} from './microphones.ts';
-
-interface MicrophoneDevice {
-  deviceId: string;
-  label: string;
-  isBuiltIn: boolean;
-}
+import { findMicrophone, isChosenMissing, type MicrophoneSettings, readName } from './microphones.ts';
+import { followMicrophones, type MicrophoneDevice, useMicrophones } from './useMicrophones.ts';
 
 export interface MicrophoneRowProps extends MicrophoneSettings {
   onPreferBuiltInChange: (preferred: boolean) => void;
@@ -26,22 +15,24 @@ export interface MicrophoneRowProps extends MicrophoneSettings {
 const DEFAULT = 'default';
 
 export function MicrophoneRow({
-  preferBuiltInMic,
-  selectedMicDeviceId,
-  selectedMicLabel,
   onPreferBuiltInChange,
   onDeviceSelect,
   devicesOverride,
+  ...chosen
 }: MicrophoneRowProps) {
-  const devices = useMicrophones(devicesOverride);
-  const found = findMicrophone(devices, { preferBuiltInMic, selectedMicDeviceId, selectedMicLabel });
+  const { selectedMicDeviceId, selectedMicLabel } = chosen;
+  const isFixed = devicesOverride !== undefined;
+  useEffect(() => (isFixed ? undefined : followMicrophones()), [isFixed]);
+  const present = useMicrophones();
+  const devices = devicesOverride ?? present ?? [];
+  const found = findMicrophone(devices, chosen);
   const options: [string, string][] = [
     [DEFAULT, 'Системный'],
     ...devices
       .filter(({ deviceId }) => deviceId !== DEFAULT)
       .map(({ deviceId, label }): [string, string] => [deviceId, label]),
   ];
-  const isMissing = !preferBuiltInMic && selectedMicDeviceId !== '' && !found;
+  const isMissing = isChosenMissing(devices, chosen);
   // Dictation doesn't work without it, so it is named although it is not there.
   if (isMissing && selectedMicLabel) options.push([selectedMicDeviceId, readName(selectedMicLabel)]);
 
@@ -60,32 +51,4 @@ export function MicrophoneRow({
       hasTooltip={getPlatform() !== 'darwin'}
     />
   );
-}
-
-/** All that there are now, also when one is plugged in or out. */
-function useMicrophones(override?: MicrophoneDevice[]): MicrophoneDevice[] {
-  const [found, setFound] = useState<MicrophoneDevice[]>([]);
-  const isFixed = override !== undefined;
-  useEffect(() => {
-    const { mediaDevices } = navigator;
-    if (isFixed || !mediaDevices) return;
-    const watch = new AbortController();
-    const { signal } = watch;
-    const load = async () => {
-      const devices = await loadMicrophones().catch(() => []);
-      if (!signal.aborted) setFound(devices);
-    };
-    void load();
-    mediaDevices.addEventListener('devicechange', load, { signal });
-    return () => watch.abort();
-  }, [isFixed]);
-  return override ?? found;
-}
-
-async function loadMicrophones(): Promise<MicrophoneDevice[]> {
-  return (await nameMicrophones()).map(({ deviceId, label }) => ({
-    deviceId,
-    label: label || `Microphone ${deviceId.slice(0, 8)}`,
-    isBuiltIn: isBuiltInMicrophone(label),
-  }));
 }

@@ -54,3 +54,7 @@ export function findMicrophone<Device extends NamedDevice>(
     devices.find(({ label }) => label !== '' && label === readName(selectedMicLabel))
   );
 }
+
+/** Then dictation doesn't work: no other one records in its place. */
+export const isChosenMissing = (devices: readonly NamedDevice[], settings: MicrophoneSettings): boolean =>
+  !settings.preferBuiltInMic && settings.selectedMicDeviceId !== '' && !findMicrophone(devices, settings);
