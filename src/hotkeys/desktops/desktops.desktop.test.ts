@@ -6,11 +6,11 @@ import { afterAll, afterEach, beforeAll, describe, expect, onTestFailed, onTestF
 import { type Desktop, startDesktop } from '../../../test/desktop/desktop.ts';
 import { firstLine, output } from '../../../test/desktop/programs.ts';
 import type { EnvironmentManager } from '../../base/environmentManager.ts';
+import { openSessionBus } from '../../base/sessionBus.ts';
 import { createFakeShell } from '../../shell/fake.ts';
 import { WindowManager } from '../../windows/windowManager.ts';
 import { createHotkeys } from '../createHotkeys.ts';
 import { LinuxKeyManager } from '../listeners/linuxKeyManager.ts';
-import { openSessionBus } from './offerShortcuts.ts';
 
 let desktop: Desktop;
 beforeAll(async () => {

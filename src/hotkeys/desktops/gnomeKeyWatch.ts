@@ -1,6 +1,6 @@
 import type { Message } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
-import { openSessionBus } from './offerShortcuts.ts';
+import { openSessionBus } from '../../base/sessionBus.ts';
 
 export const SHELL = 'org.gnome.Shell';
 const DAEMON = 'org.freedesktop.DBus';

@@ -2,8 +2,9 @@ import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
 import type { DBusInterface, MessageBus } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
+import { openSessionBus } from '../../base/sessionBus.ts';
 import type { DesktopShortcuts, DesktopShortcutsEvents, KeybindingAnswer } from './desktopShortcuts.ts';
-import { BUS_NAME, openSessionBus } from './offerShortcuts.ts';
+import { BUS_NAME } from './offerShortcuts.ts';
 import { convertToQtKeyCode, isModifiersOnly } from './qtKeyCode.ts';
 
 const SERVICE = 'org.kde.kglobalaccel';

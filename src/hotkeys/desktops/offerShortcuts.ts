@@ -1,10 +1,9 @@
 import type { MessageBus, MethodDescriptor } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
+import { openSessionBus } from '../../base/sessionBus.ts';
 
 export const BUS_NAME = 'com.halvora.App';
 const PATH = '/com/halvora/App';
-/** For whoever answers over the bus. */
-const TIME_LIMIT_MS = 5000;
 /** Nothing comes in, nothing goes out. */
 const NO_VALUES: MethodDescriptor = ['', '', [], []];
 
@@ -16,18 +15,6 @@ export const shortcutCall = (method: ShortcutMethod) => `--dest=${BUS_NAME} ${PA
 /** What a desktop that holds the hotkey itself must run at each press. */
 export const shortcutCommand = (method: ShortcutMethod) =>
   `dbus-send --session --type=method_call ${shortcutCall(method)}`;
-
-export async function openSessionBus(env: NodeJS.ProcessEnv): Promise<MessageBus | undefined> {
-  try {
-    const { default: dbus } = await import('dbus-native');
-    const bus = dbus.sessionBus({ busAddress: env.DBUS_SESSION_BUS_ADDRESS, timeout: TIME_LIMIT_MS });
-    bus.connection.on('error', (error) => debugLogger.debug('Session bus failed', { error }, 'hotkey'));
-    return bus;
-  } catch (error) {
-    debugLogger.debug('No session bus', { error }, 'hotkey');
-    return undefined;
-  }
-}
 
 /**
  * Listens on the user's session bus for those commands. Undefined where that can't be had; a name that another

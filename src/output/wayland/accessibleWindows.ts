@@ -1,6 +1,6 @@
 import type { MessageBus } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
-import { openSessionBus } from '../../hotkeys/desktops/offerShortcuts.ts';
+import { openSessionBus } from '../../base/sessionBus.ts';
 import type { NativeWindow } from './nativeWindow.ts';
 
 const ACCESSIBLE = 'org.a11y.atspi.Accessible';

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MessageBus } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
-import { openSessionBus } from '../../hotkeys/desktops/offerShortcuts.ts';
+import { openSessionBus } from '../../base/sessionBus.ts';
 import type { NativeWindow } from './nativeWindow.ts';
 
 const LIMIT_MS = 1000;

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import type { MessageBus } from 'dbus-native';
 import { debugLogger } from '../../base/debugLogger.ts';
-import { openSessionBus } from '../../hotkeys/desktops/offerShortcuts.ts';
+import { openSessionBus } from '../../base/sessionBus.ts';
 
 const PORTAL = 'org.freedesktop.portal';
 const SERVICE = `${PORTAL}.Desktop`;
