@@ -45,7 +45,7 @@ export default defineConfig({
           testTimeout: 600_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 60_000 } },
-          maxWorkers: '100%', // more only hold each other up
+          maxWorkers: '75%', // more only hold each other up, until sound is lost
           // Keys, sound and windows happen in real time, which a busy machine can hold up.
           retry: 2,
           sequence: { groupOrder: 1 },

@@ -132,7 +132,6 @@ test('all is heard from the press of the key, which may yet be none, to its rele
   overlay.page.send('open-microphone');
   await expect.poll(listeners, { interval: 5 }).not.toBe(before);
   const saying = stage.desktop.playIntoMicrophone(file);
-  await pause(500);
   const { pasted } = await dictate(() => saying);
   const text = recordings[0]?.text ?? '';
   expect(lettersWrong(`${pasted[0]}`, text), `heard "${pasted[0]}" for "${text}"`).toBeLessThan(3);
