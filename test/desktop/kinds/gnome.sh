@@ -7,9 +7,20 @@ until gdbus call --system --dest org.freedesktop.login1 --object-path /org/freed
   --method org.freedesktop.DBus.Mock.AddSession c1 seat0 0 "$USER" true >&2; do sleep 0.05; done
 
 log=$VORLEN_DESKTOP/gnome-shell.log
-MUTTER_DEBUG_DUMMY_MODE_SPECS=$1 gnome-shell --nested --wayland --unsafe-mode >"$log" 2>&1 &
+start() {
+  MUTTER_DEBUG_DUMMY_MODE_SPECS=$1 gnome-shell --nested --wayland --unsafe-mode >"$log" 2>&1 &
+}
+start "$1"
+tries=0
 until grep -q 'GNOME Shell started' "$log"; do
   kill -0 $! || { cat "$log" >&2; exit 1; }
+  tries=$((tries + 1))
+  if [ $tries = 600 ]; then # now and then it hangs for good while it starts a program of its own
+    pkill -KILL --parent $!
+    kill -KILL $!
+    rm -f "$XDG_RUNTIME_DIR"/.mutter-Xwaylandauth.*
+    start "$1"
+  fi
   sleep 0.05
 done
 DISPLAY=$(sed -n 's/.*public X11 display \(:[0-9]*\).*/\1/p' "$log")
