@@ -154,6 +154,12 @@ test('without any tool the text waits on the clipboard and the message says what
   expect(await clipboard.readText('primary')).toBe('the text');
 });
 
+test('where nothing can paste, no sentence takes the place of the one before', async () => {
+  const { clipboard, manager } = machine({ programs: {} });
+  for (const text of ['One.', 'Two.']) await expect(manager.pasteText(text)).rejects.toThrow();
+  expect(await clipboard.readText()).toBe('One. Two.');
+});
+
 test('a tool that hangs is given up, and the message names it', async () => {
   const { manager } = machine({ programs: { xdotool: 'case "$*" in *key*) while :; do :; done;; esac' } });
   await expect(manager.pasteText('x')).rejects.toThrow(

@@ -106,8 +106,8 @@ export class LinuxPaster implements Paster {
     const paste = { text, keystroke, session, target, tools, portal, env };
     const method = await pasteLinux(paste).catch(async (error) => {
       if (portal.isRefused) return 'refused';
-      await this.#clipboard.write({ text }, isNative);
-      await this.#clipboard.write({ text }, isNative, 'primary'); // for whoever pastes by hand with the middle button
+      await this.#waiting.add(given, isNative, target.windowId);
+      await this.#clipboard.write({ text: given }, isNative, 'primary'); // for whoever pastes by hand with the middle button
       throw error;
     });
     if (method === 'refused') return leave(method);
